@@ -1,5 +1,5 @@
-// Finds people without opening their profiles: first among the user's followers, then in two of four places
-// that take turns. People who were judged or written to before are skipped at no cost.
+// Finds people without opening their profiles: first among the user's followers, then in two of four other
+// places, which take turns. People who were judged or written to before are skipped and cost nothing.
 
 import { RateLimitError } from '../../browser/browser.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
@@ -49,7 +49,7 @@ const PLACES: Place[] = [
   { key: 'keyword', label: 'keyword search (latest posts)', find: searchPosts },
 ];
 
-/** At most eight people, the warmest first. */
+/** At most eight people, the most promising first. */
 export async function findCandidates(work: XDmWork, budget: PageBudget): Promise<Candidate[]> {
   const search = beginSearch(work, budget);
   const found = work.config.icpProfile ? await orNobody(search, 'Follower check', findFollowers) : [];
@@ -59,7 +59,7 @@ export async function findCandidates(work: XDmWork, budget: PageBudget): Promise
   for (let turn = 0; turn < places.length && tried < MOST_SOURCES && found.length < ENOUGH; turn++) {
     const { key, label, isFree, isUseful, find } = places[(start + turn) % places.length];
     if (isUseful?.(work.config) === false) continue;
-    // A page is kept for each person found so far.
+    // One page is reserved for each person found so far.
     if (work.config.shouldStop?.() || (!isFree && budget.left() <= found.length)) break;
     tried++;
     say(work, `Prospecting via ${label}...`);
@@ -79,7 +79,7 @@ export async function findCandidates(work: XDmWork, budget: PageBudget): Promise
 const RANKS: Partial<Record<Source, number>> = { followers: 0, engaged: 1 };
 const rank = ({ source }: Candidate) => RANKS[source] ?? 2;
 
-/** Gives nobody when a place fails, so that the others are still searched. */
+/** Returns nobody if a place fails, so that the others are still searched. */
 async function orNobody(
   search: Search,
   what: string,
@@ -94,7 +94,7 @@ async function orNobody(
   }
 }
 
-/** The current place in a rotation, which then moves on by one. */
+/** The current position in a rotation, which then advances by one. */
 function nextTurn(
   work: XDmWork,
   cursor: 'sourceOffset' | 'searchOffset' | 'peopleOffset',
@@ -143,7 +143,7 @@ async function searchPeople(search: Search): Promise<Candidate[]> {
       say(work, `Found ${cells.length} profiles`);
       const fresh = (some: x.UserCell[]) => some.flatMap((cell) => fromCell(search, cell, 'people') ?? []);
       let people = fresh(cells);
-      // The site lists the same people on top each time, so this reads on until somebody new appears.
+      // The site always lists the same people first, so this continues reading until somebody new appears.
       for (let further = 0; cells.length > 0 && people.length === 0 && further < MOST_FURTHER; further++) {
         if (work.config.shouldStop?.() || search.budget.left() <= 1) break;
         people = fresh(await x.readFurtherPeople(work.page));

@@ -9,7 +9,7 @@ import { letRest, rests } from '../prospecting/prospecting.ts';
 import { type Candidate, fromCell, type Search } from './candidates.ts';
 import { changeState } from './state.ts';
 
-/** The list is read no further than this. */
+/** The list is not read beyond this row. */
 const MOST_ROWS = 200;
 const WANTED = 5;
 /** Rows read in a run: enough to find new people among many known ones. */
@@ -23,7 +23,7 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
   const source = `followers of @${own}`;
   if (!own || budget.left() <= 0 || rests(work, source)) return [];
   const { followersOffset } = changeState(work.stateFile, (state) => {
-    // After a change of account, the place in the old list means nothing.
+    // After a change of account, the position in the old list means nothing.
     if (state.followersAccount && state.followersAccount !== own) state.followersOffset = 0;
     state.followersAccount = own;
   });
@@ -50,7 +50,7 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
     state.followersEmptyRuns = 0;
     state.followersOffset = next;
   });
-  // The whole list was read, so it rests.
+  // The whole list was read, so it is skipped for a while.
   if (wrapped) letRest(work, source);
   const count = accepted.length;
   say(
@@ -66,7 +66,10 @@ export function readTarget(offset: number): { start: number; readTo: number } {
   return { start, readTo: Math.min(MOST_ROWS, start + ROWS_A_RUN) };
 }
 
-/** Picks people from the rows, and tells where the next run goes on. `ended`: the list has no more rows. */
+/**
+ * Selects people from the rows, and returns where the next run continues. `ended` means that the list has no
+ * more rows.
+ */
 export function slice<Row, Person>(
   rows: Row[],
   offset: number,

@@ -5,8 +5,8 @@ import type { x } from '../../sites/sites.ts';
 import type { XDmWork } from './settings.ts';
 
 /**
- * True when a person is known to take no messages, and cannot be won over today. Asked early, so that they
- * take nobody's place.
+ * True if a person is known to accept no messages, and the agent cannot get in contact with them today.
+ * Checked early, so that they do not take the place of others.
  */
 export function hasToWait(work: XDmWork, handle: string): boolean {
   const { outreach, config } = work;
@@ -17,8 +17,8 @@ export function hasToWait(work: XDmWork, handle: string): boolean {
 export const profileKey = (handle: string) => `profile:${handle}`;
 
 /**
- * True when the agent may begin to win this person over, or has begun: the account may do so with only a few
- * people.
+ * True if the agent may start getting in contact with this person, or has already started. The account may do
+ * so with only a few people at a time.
  */
 export function mayGetToKnow({ persona, outreach, agentId }: XDmWork, handle: string): boolean {
   const store = outreach.xRelationships();

@@ -1,5 +1,5 @@
-// Looks after the people whom agents are winning over. Each account has its own minute of the hour, so that
-// not all come at once.
+// Checks the people with whom agents are getting in contact. Each account has its own minute of the hour, so
+// that not all are checked at once.
 
 import type { AgentTools, TimedJob } from '../../engine/engine.ts';
 import { normalize } from '../../outreach/outreach.ts';

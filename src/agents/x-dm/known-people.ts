@@ -1,9 +1,9 @@
-// People whom the user's other agents on X met.
+// People whom the user's other agents on X have answered.
 
 import { normHandle, type XState } from '../../shared/shared.ts';
 import { type AgentFiles, agentsOn, gatherMemories, MOST_PEOPLE } from '../common/common.ts';
 
-/** X handles that the other X agents dealt with, whatever their account. */
+/** The X handles of people whom the other X agents have answered or written to, whatever their account. */
 export function collectEngagedHandles(store: AgentFiles, exceptId: string): string[] {
   const others = agentsOn(store, ['twitter', 'twitter-post', 'twitter-reply'], exceptId);
   const met = gatherMemories(store, others, (state: XState) => (state.interactedUsers ?? []).map(normHandle));

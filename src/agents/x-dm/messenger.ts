@@ -1,5 +1,5 @@
-// Sends a reviewed message on X. If the agent first has to win the person over, the message waits until the
-// two follow each other.
+// Sends a reviewed message on X. If the person accepts no messages from strangers, the message waits until
+// the two follow each other.
 
 import type { Messenger, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
@@ -11,9 +11,9 @@ type Work = PageWork<XDmConfig>;
 
 export interface MessengerServices {
   outreach: Outreach;
-  /** What the user has to do before the agent can go on with this person. */
+  /** What the user has to do before the agent can continue with this person. */
   needs(relationship: XRelationship): string | undefined;
-  /** Stops winning a person over when the user has turned down their message. */
+  /** Stops getting in contact with a person because the user has rejected the message to them. */
   stop(account: string, handle: string): unknown;
 }
 
@@ -21,7 +21,10 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
   const relationship = (account: string, { handle }: Pick<StoredMessage, 'handle'>) =>
     outreach.xRelationships().get(account, handle);
 
-  /** Why the person must not be written to yet; undefined when they may, or need not be won over. */
+  /**
+   * Why the person must not be written to yet; undefined if they may, also if no earlier contact is
+   * necessary.
+   */
   function obstacle(account: string, message: StoredMessage): string | undefined {
     const known = relationship(account, message);
     if (!known || (known.state === 'ready' && !known.paused)) return undefined;
@@ -115,7 +118,7 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
   };
 }
 
-/** How the agent wins the person over while the message waits, as its settings allow. */
+/** How the agent gets in contact with the person while the message waits, according to its settings. */
 function introduction(agent: Agent, { id, handle }: StoredMessage) {
   return {
     account: agent.twitterHandle ?? '',

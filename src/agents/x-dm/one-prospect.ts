@@ -1,5 +1,5 @@
-// A single run for one new person, with all steps of winning people over switched on. The user can watch the
-// whole way once, while all other automation is paused.
+// A single run for one new person, with all steps of getting in contact switched on. The user can watch the
+// whole process once, while all other automation is paused.
 
 import type { Page } from 'puppeteer-core';
 import type { AgentTools, PageWork, SharedPage } from '../../engine/engine.ts';
@@ -55,8 +55,8 @@ export function oneProspectRequest(tools: AgentTools, services: OneProspectServi
   }
 
   /**
-   * Switches the steps on. Gives a function that restores the agent's settings, and removes those it did not
-   * have.
+   * Switches the steps on. Returns a function that restores the agent's settings, and removes those that it
+   * did not have.
    */
   function switchOn(agentId: string, linkedAgentId: string): () => void {
     const change = (edit: (agent: Agent) => void) => {

@@ -25,7 +25,7 @@ export function openBudget(work: XDmWork, run = work.config.maxPagesPerCycle): P
   };
 }
 
-/** The same work, with a page that keeps to the budget. */
+/** The same work, with a page that respects the budget. */
 export function counted(work: XDmWork, budget: PageBudget): XDmWork & { page: MeteredPage } {
   const { page, outreach, persona, config } = work;
   const account = persona.twitterHandle ?? '';

@@ -1,5 +1,5 @@
-// Looks at one person: who they are, how well they fit, and what to write to them. If something fails that is
-// not about them, they are kept for another day.
+// Looks at one person: who they are, how well they fit, and what to write to them. If something fails that
+// has nothing to do with them, they are tried again on another day.
 
 import { hasSecurityThreat } from '../../generation/generation.ts';
 import { isXSuppressed, type PageBudget } from '../../outreach/outreach.ts';
@@ -65,7 +65,9 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
   });
 }
 
-/** True for people on the do-not-contact list, where the user may have put them a moment ago. */
+/**
+ * True for people on the do-not-contact list. Checked again, since the user may have added them a moment ago.
+ */
 function isOffLimits(work: CountedWork, handle: string): boolean {
   if (!isXSuppressed(handle, work.store.loadDefaults().xSuppression)) return false;
   judge(work, handle, 'suppressed');

@@ -1,5 +1,5 @@
-// Checks a person who is being won over. Errors are stored as the reason that the user reads beside the
-// message. A step that may have worked is never done twice.
+// Checks a person with whom the agent is getting in contact. Errors are stored, and shown to the user next to
+// the message. A step that may have worked is never repeated.
 
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
@@ -46,7 +46,7 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
 
   function tell({ account, handle, agent_id: agentId }: XRelationship): void {
     const { state, reason, message_id: messageId } = book().get(account, handle) ?? {};
-    // The message's row shows how far the person is.
+    // The row of the message shows the progress with this person.
     if (messageId) tools.host.emit('outreach-updated', { agentId, messageId });
     const news = state === 'ready' ? 'takes messages from you now. Yours can go out.' : `${reason || state}.`;
     tools.host.sendLog({ level: 'info', msg: `@${handle}: ${news}`, agentId });
@@ -82,8 +82,8 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
   }
 
   /**
-   * Looks whether steps of an earlier check have worked, else leaves them to the user. True when a step is
-   * still open.
+   * Checks whether steps of an earlier check have worked, and otherwise leaves them to the user. True if a
+   * step is still open.
    */
   async function settleActions(page: Page, { account, handle }: XRelationship): Promise<boolean> {
     const actions = book().actions(account, handle);

@@ -1,5 +1,6 @@
-// Writes the one public reply that may come before a message, as the user's reply agent on the same account.
-// The reply must help by itself, below a post that is about what the user offers; else there is none.
+// Writes the one public reply that may precede a message, in the name of the user's reply agent on the same
+// account. The reply must be helpful by itself, below a post about what the user offers. Otherwise none is
+// written.
 
 import type { Page } from 'puppeteer-core';
 import {
@@ -31,7 +32,7 @@ export type ReplyModule = Pick<ReturnType<typeof createX>, 'answers' | 'loadStat
 
 const ASKS_BACK = /follow (me|us) back/i;
 
-/** The reply agent that the user has linked, else the only one there is. */
+/** The reply agent that the user has linked, or otherwise the only one there is. */
 export function replyAgentOf(agents: Agent[], agent: Agent): Agent | undefined {
   const candidates = onAccount(agents, agent.twitterHandle).filter(
     ({ platform, onboardingComplete }) =>
@@ -43,8 +44,8 @@ export function replyAgentOf(agents: Agent[], agent: Agent): Agent | undefined {
 }
 
 /**
- * Does nothing when no reply is wanted, or no post is worth one. Throws the reason when a reply cannot be
- * written now.
+ * Does nothing if no reply is wanted, or no post is worth one. Throws the reason if a reply cannot be written
+ * now.
  */
 export function createFirstReply(tools: AgentTools, { outreach, store, replies, mayGoOn }: CheckServices) {
   const { drafts } = tools;
@@ -103,7 +104,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     if ((replier.rateLimitedUntil ?? 0) > Date.now()) {
       throw new SendError('Linked reply agent is backing off', 'rate-limited');
     }
-    // Checked now for replies that are sent at once, which would else be refused after they were written.
+    // A reply that is sent at once is checked now. Otherwise it might be refused after it was written.
     if (runMode(replier) !== 'review') {
       askForRest(outreach.accountBook, 'run', { platform: replier.platform, ownAccount: account });
       const cap = drafts.dailyCapFor(replier, { type: 'reply' }, { leaves: 'planned' });
@@ -163,7 +164,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
       { state: 'engaging' },
     );
 
-    /** Notes that the reply was not sent. */
+    /** Records that the reply was not sent. */
     const giveUp = (error: string, code: string) => {
       book().finishAction(attempt, 'failed', error);
       enter({ id, status: 'failed' }, { reason: error });

@@ -1,6 +1,6 @@
-// Gets in contact with people who take no messages from strangers: with one helpful reply to a post of theirs
-// and a follow, then a daily check whether they follow back. The message to them waits until then. Only two
-// people are checked in an hour, and nobody for more than a week.
+// Gets in contact with people who accept no messages from strangers: with one helpful reply to a post of
+// theirs and a follow, then with a daily check whether they follow back. The message to them waits until
+// then. Only two people are checked per hour, and nobody for more than a week.
 
 import type { Page } from 'puppeteer-core';
 import type { AgentTools } from '../../engine/engine.ts';
@@ -18,15 +18,15 @@ export interface RelationshipServices extends Pick<XDmServices, 'outreach' | 'st
 
 export interface Relationships {
   /**
-   * Checks the people whose turn it is, at most once an hour for each account; with `messageId`, only that
+   * Checks the people who are next, at most once an hour for each account. With `messageId`, checks only that
    * person.
    */
   dispatch(account: string, page: Page, options?: { messageId?: number }): Promise<void>;
-  /** True when somebody's check is due and nothing prevents it. */
+  /** True if a person must be checked now and nothing prevents it. */
   isDue(account: string): boolean;
-  /** What the user has to do before the agent can go on with this person, as a sentence. */
+  /** What the user has to do before the agent can continue with this person, as a sentence. */
   needs(relationship: XRelationship): string | undefined;
-  /** Called when the user turned the message down. */
+  /** Call this when the user has rejected the message. */
   stop(account: string, handle: string): XRelationship | null;
 }
 
@@ -36,7 +36,7 @@ const ON_X = ['twitter-dm', 'twitter', 'twitter-reply'];
 export function createRelationships(tools: AgentTools, services: RelationshipServices): Relationships {
   const { outreach, store } = services;
   const book = (): XRelationshipStore => outreach.xRelationships();
-  /** True while the user watches one person being won over, with everything else paused. */
+  /** True while the user watches the process for one person, with everything else paused. */
   let isWatched = false;
   const isOn = ({ schedulerOn, automationSchedule }: Agent) =>
     schedulerOn === true && automationSchedule?.enabled !== false;
@@ -68,13 +68,13 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
     book().update(ended.account, ended.handle, { reply: { ...ended.reply, status: 'cancelled' } });
   }
 
-  /** Asked before each step on the site. Ends relationships that have lost their purpose. */
+  /** Checked before each step on the site. Ends relationships that have lost their purpose. */
   function mayGoOn({ account, handle, agent_id: agentId }: XRelationship): boolean {
     if (tools.isPaused() && !isWatched) return false;
     const agent = findAgent(store, agentId);
     const known = book().get(account, handle);
     if (known && known.state !== 'stopped') {
-      // If its agent was deleted, a relationship has no purpose, and would take up a place for ever.
+      // If its agent was deleted, a relationship has no purpose, and would occupy a place forever.
       if (!agent) {
         if (store.knowsAgents()) end(known, 'Cancelled');
         return false;
@@ -119,7 +119,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
       });
       const isMeant = (one: XRelationship) => messageId === undefined || one.message_id === messageId;
       for (const relationship of book().due(account, (one) => mayGoOn(one) && isMeant(one))) {
-        // A check that has begun is finished. The other people stay due.
+        // A check that has begun is finished. The other people are checked next time.
         if (!tools.isStopRequested(relationship.agent_id)) await check(page, relationship, budget);
       }
     },

@@ -11,9 +11,9 @@ import { onAccount, pagesADay } from './settings.ts';
 export interface ReplyGate {
   /** Why the reply must not be sent now; undefined when it may, and for all other replies. */
   refusal(agentId: string, item: Pick<PublishItem, 'content' | 'context'>): string | undefined;
-  /** The pages for such a reply, taken from those that the account has for finding people. */
+  /** The pages for such a reply. They are taken from those that the account has for finding people. */
   budgetFor(account: string): PageBudget;
-  /** Notes that the reply was published. */
+  /** Records that the reply was published. */
   enter(item: Pick<PublishItem, 'context'>, replyUrl: string | undefined): void;
 }
 

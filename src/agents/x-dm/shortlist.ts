@@ -1,5 +1,5 @@
-// Asks the model who is clearly of no use to the user. This saves a profile visit for each, and drops only
-// those beyond doubt.
+// Asks the model whom the user clearly has no use for. This saves opening their profiles, and drops only
+// clear cases.
 
 import { oneLine } from '../../generation/generation.ts';
 import { say } from '../common/common.ts';
@@ -13,7 +13,7 @@ const SYSTEM = `You shortlist X users who may be worth a closer look before some
 Be inclusive: keep everybody who plausibly matches the ICP. Drop only clear mismatches: the wrong industry, brand or company accounts, agencies, recruiters, and obvious bots.
 Reply ONLY with JSON, no markdown: {"keep": ["handle", "handle"]}`;
 
-/** The people left when the model has ruled some out; all of them when it gives no clear answer. */
+/** The people who are left after the model has ruled out some; all of them if it gives no clear answer. */
 export async function shortlist(work: XDmWork, found: Candidate[]): Promise<Candidate[]> {
   const asked = found.filter(isKnownByWords).slice(0, MOST_AT_ONCE);
   const rows = asked.map(({ handle, bio, post }) => ({
@@ -31,7 +31,7 @@ export async function shortlist(work: XDmWork, found: Candidate[]): Promise<Cand
 }
 
 /**
- * True for people who can be judged by their words. Those who wrote about the user's subject, or were
+ * True for people who can be judged by what they wrote. Those who wrote about the user's subject, or were
  * answered before, are looked at anyway.
  */
 const isKnownByWords = ({ source, bio, post }: Candidate) =>

@@ -1,4 +1,4 @@
-// The agent's state: where its searches go on, and what it did today.
+// The agent's state: where its searches continue, and what it did today.
 
 import { DAY, todayKey, type XDmState } from '../../shared/shared.ts';
 import { stateFile, youngerThan } from '../common/common.ts';

@@ -1,4 +1,4 @@
-// Finds people on X who fit the user's ideal customer, and drafts a first message to each. Nothing leaves
+// Finds people on X who fit the user's ideal customer, and drafts a first message to each. Nothing is sent
 // before the user has reviewed it.
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
@@ -20,7 +20,7 @@ export { createReplyGate, type ReplyGate } from './reply-gate.ts';
 
 export function createXDm(services: XDmServices & { replies: ReplyModule }): AgentModule<XDmConfig, State> {
   const { outreach, store } = services;
-  /** Undefined until the application has put its services together. */
+  /** Undefined until the application has created its services. */
   let relationships: Relationships | undefined;
   const own = (work: PageWork<XDmConfig>): XDmWork => ({
     ...work,
@@ -49,7 +49,7 @@ export function createXDm(services: XDmServices & { replies: ReplyModule }): Age
     runCycle: (work) => runCycle(own(work), { others: relationships }),
     outreach: {
       ...finding,
-      // With a full queue the agent still runs for people who are being won over.
+      // Even if the queue is full, the agent runs for the people with whom it is getting in contact.
       waitingForReview: (agentId) =>
         relationships?.isDue(findAgent(store, agentId)?.twitterHandle ?? '')
           ? 0
