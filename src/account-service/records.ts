@@ -8,7 +8,7 @@ import { readJson, writeJson } from '../store/store.ts';
 
 export interface Records {
   termsStatus(): { ok: true; accepted: boolean; currentVersion: string };
-  /** Refuses when the user has read another version than the present one. */
+  /** Refuses if the user has read another version than the current one. */
   acceptTerms(acceptance: { termsVersion?: unknown; agentId?: unknown; platform?: unknown }): object;
   addFeedback(feedback: { rating?: unknown; message?: unknown }): object;
   addEvents(events: unknown): object;

@@ -88,7 +88,7 @@ function startAgain(status: number): LoopbackAnswer {
   });
 }
 
-/** The full name where the system has one, else the name of the login. */
+/** The full name if the system knows one, and otherwise the login name. */
 function nameOfUser(): string {
   const username = loginName();
   try {
