@@ -25,7 +25,7 @@ const LAST_START_MS = 11 * 60_000;
 const BETWEEN_DRAFTS = { ms: 8_000, spread: 4_000 };
 const BETWEEN_ROWS = { ms: 7_000, spread: 3_000 };
 
-/** Gives the e-mails that were drafted for people found in this run. */
+/** Returns the e-mails that were drafted for people found in this run. */
 export async function runCycle(work: EmailWork): Promise<string[]> {
   const { emit, config, stateFile } = work;
   const startedAt = performance.now();

@@ -41,7 +41,7 @@ function firstNameIn(name = ''): string | undefined {
   // A single word after a title is a last name.
   const isLastName = words.length === 1 && bare !== name.trim();
   if (name.includes('@') || isLastName || isNoName(words[0])) return undefined;
-  // Last names that stand first are often in capital letters.
+  // If the last name comes first, it is often written in capital letters.
   const form = words.length > 1 ? /^\p{Lu}(?=.*\p{Ll})[\p{L}'’-]+$/u : /^\p{Lu}\p{Ll}+$/u;
   return form.test(words[0]) ? words[0] : undefined;
 }

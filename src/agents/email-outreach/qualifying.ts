@@ -173,7 +173,7 @@ interface Addressee {
 }
 
 /**
- * Drafts an e-mail to somebody who fits, for the user to review. Gives its id, or `next` or `stop` for the
+ * Drafts an e-mail to a person who fits, for the user to review. Returns its id, or `next` or `stop` for the
  * run.
  */
 export async function draftAndQueue(

@@ -66,7 +66,7 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     { agentId, campaignId }: DrainOptions,
     tell: Tell,
   ): Promise<void> {
-    // Counted anew each time: rows are added or put back while others are worked on.
+    // Counted again each time, since rows are added or put back while others are worked on.
     const standing = () => {
       const { total, byStatus } = emails.listRowFunnel(campaignId);
       const { pending = 0, processing = 0 } = byStatus;
@@ -77,8 +77,8 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     const people = emailPeople(emails, agentId);
     const isOver = () => drain.cancelled || isPaused();
     const untilOver = { config: { shouldStop: isOver } };
-    // When the first row fails, the user is still watching and hears of it at once. Later failures are
-    // followed by a pause and another try.
+    // If the first row fails, the user is still watching and is told at once. After later failures, the work
+    // is paused and tried again.
     let troubles = PATIENCE_MINUTES.length;
     for (let isFirst = true; !isOver(); isFirst = false) {
       const work = workOn(agentId, campaignId, people);
@@ -150,7 +150,7 @@ function goOn(running: ListDrain, onlyRowId: string | undefined): void {
   running.cancelled = false;
 }
 
-/** Lets the work go on without anybody waiting for it. */
+/** Continues the work in the background. */
 export function inBackground(drain: Promise<void>): void {
   drain.catch((error) => leaveTrace('work on a list', error));
 }

@@ -52,8 +52,8 @@ export async function workOnNextRow(
 }
 
 /**
- * Whether the row is put back. Not for ever, since the model may refuse just this one; and not when the user
- * asked for it and should see what is wrong.
+ * Whether the row is put back. This ends at some point, since the model may refuse just this one. If the user
+ * asked for the row, it is not put back, so that they see what is wrong.
  */
 function mayWait(error: unknown, { attempts }: StoredListRow, isAskedFor: boolean): boolean {
   if (!(error instanceof Interrupted)) return false;
@@ -86,7 +86,9 @@ async function inTime(work: CampaignWork, row: StoredListRow): Promise<ListRowRe
   }
 }
 
-/** For a run of the agent: gives the id of the new draft, `next` to go on with the next row, or `stop`. */
+/**
+ * For a run of the agent: returns the id of the new draft, `next` to continue with the next row, or `stop`.
+ */
 export async function workOnRow(work: CampaignWork): Promise<Verdict<string>> {
   try {
     const result = await workOnNextRow(work);

@@ -62,8 +62,8 @@ export async function ownContacts(
 }
 
 /**
- * The site is a portal: it has no address of this business, and its domain must not stand for the next
- * business found there.
+ * The site is a portal: it contains no address of this business, and its domain must not identify the next
+ * business that is found there.
  */
 function leaveSite(candidate: ProspectCandidate): void {
   const site = `domain:${candidate.domain}`;

@@ -48,7 +48,7 @@ export const googleLocal: DiscoveryAdapter = {
   },
 };
 
-/** Gives each business once, as it was read first. */
+/** Returns each business once, with the data that was read first. */
 async function readMap(page: Page, query: string, passes: number, context: DiscoveryContext) {
   await open(page, google.mapsSearchUrl(query), MAP_MS, context);
   await rest(context, between(3_500, 8_500));
