@@ -73,7 +73,7 @@ function rememberRepliedPost(state: State, post: PostNames, at: Iso): void {
   }
 }
 
-/** Notes a post, so that it is not offered again. */
+/** Records a post, so that it is not offered again. */
 export function engage(state: State, post: PostNames, at: Iso): void {
   enterToday(state, post);
   rememberRepliedPost(state, post, at);
@@ -91,7 +91,7 @@ export interface Met {
   postUrl: string;
 }
 
-/** Notes a person who got a comment. Agents that write messages read this list. */
+/** Records a person who got a comment. Agents that write messages read this list. */
 export function enterPerson(state: State, { profileUrl, ...met }: Met, at: Iso): void {
   const slug = linkedinSlug(profileUrl);
   if (!slug || !profileUrl) return;
