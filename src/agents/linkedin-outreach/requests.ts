@@ -94,7 +94,7 @@ export function linkedinRequests(
       ok: true,
     })),
 
-    // The pause holds for all agents of the account, so each of them may end it.
+    // The pause applies to all agents of the account, so each of them may end it.
     'linkedin-safety-resume': orRefusal(({ agentId }) => {
       const agent = findAgent(store, agentId);
       if (!agent || platformChannel(agent.platform) !== 'linkedin') {
