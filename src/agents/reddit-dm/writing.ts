@@ -20,7 +20,7 @@ export interface Recipient
   note?: string | null;
 }
 
-/** Empty when the model gives nothing usable; throws when it does not answer. */
+/** Empty if the model returns nothing usable. Throws if it does not answer. */
 export function writeTo(
   work: Work<RedditDmConfig> & Pick<ProspectingServices, 'chat'>,
   recipient: Recipient,
