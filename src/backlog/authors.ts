@@ -23,7 +23,7 @@ export interface Author {
 }
 
 export interface Authors {
-  /** Has the agent do `task`, which can be cancelled until it ends. */
+  /** Lets the agent do `task`, which can be cancelled until it ends. */
   employ<T>(agent: Agent, task: (author: Author) => Promise<T>, options?: WorkOptions): Promise<T>;
   /** Cancels everything that the agent writes now; false when it was writing nothing. */
   cancel(agentId: string): boolean;

@@ -1,5 +1,5 @@
-// Several drafts at once, because the user asks for them: one after the other, each stored as soon as it is
-// written, until there are enough, nothing more is found, or the user cancels.
+// Writes several drafts at once for the user: one after the other, each stored as soon as it is written,
+// until there are enough, nothing more is found, or the user cancels.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentModules, Engine, NewDraft } from '../engine/engine.ts';

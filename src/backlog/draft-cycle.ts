@@ -1,4 +1,5 @@
-// A run of an agent whose texts the user reviews: it looks and writes as always, and stops at the draft.
+// A run of an agent whose texts the user reviews. It searches and writes as always, but stores a draft
+// instead of publishing.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
@@ -98,7 +99,7 @@ export function createDraftCycle(services: CycleServices) {
   return { generateOneItem, runDraftCycle };
 }
 
-/** Drafts posts for places that the agent has studied, without those for which a text waits. */
+/** Drafts posts for places that the agent has studied, except for places that already have a draft. */
 export async function draftStudied(
   { agent, module, withPage }: Author,
   lists: Pick<CycleServices, 'drafts' | 'items'>,

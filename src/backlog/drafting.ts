@@ -25,7 +25,7 @@ export interface InBatch {
   versions: number;
 }
 
-/** `over`: there is nothing more to find now. `declined`: the model had nothing to say to it. */
+/** `over`: there is nothing more to find now. `declined`: the model had nothing to say to the post. */
 export type DraftOne = (author: Author, batch?: InBatch) => Promise<NewDraft | 'over' | 'declined'>;
 
 /** What an agent writes by itself, one draft at a time. */

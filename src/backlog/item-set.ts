@@ -1,4 +1,4 @@
-/** Items of agents, remembered as long as the process lives. */
+/** Items of agents, kept in memory until the process ends. */
 export interface ItemSet {
   has(agentId: string, itemId: string): boolean;
   /** False when the item was there already. */

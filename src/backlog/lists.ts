@@ -1,5 +1,5 @@
-// The two files behind the backlog, each with one list per agent. Every change reads, changes and writes in
-// one go, since runs, the clock and the user all write there.
+// The two files behind the backlog, each with one list per agent. Every change reads, changes and writes the
+// file in one step, since runs, the clock and the user all write there.
 
 import type { PendingDraft, ScheduledItem } from '../shared/shared.ts';
 import type { KeptByAgent, Store } from '../store/store.ts';
@@ -14,7 +14,7 @@ export interface Lists<Item extends { id: string }> {
   change(agentId: string, id: string, change: (item: Item) => Item): Item | undefined;
   /** False when the item was not there. */
   remove(agentId: string, id: string): boolean;
-  /** Deletes the whole list of an agent that is gone. */
+  /** Deletes the whole list of a deleted agent. */
   forget(agentId: string): void;
 }
 

@@ -36,7 +36,7 @@ export interface PublishingServices {
 }
 
 export interface Turn {
-  /** Gives the agents' page for the duration of the turn. */
+  /** Provides the agents' page until the text is published. */
   browser: SharedPage;
   /** True when the user asked to publish the text now, false when its planned time has come. */
   isAsked?: boolean;

@@ -1,4 +1,4 @@
-// Turns a planned run into its text before its time, so that the user can read it first.
+// Writes the text of a planned run before its time, so that the user can read it first.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { Engine, NewDraft } from '../engine/engine.ts';
@@ -24,7 +24,7 @@ export interface RunDraftServices {
   browser: Pick<AgentBrowser, 'setTaskVisible'>;
   items: ScheduledItems;
   generateOneItem: GenerateOne;
-  /** False when another agent of the account was faster. */
+  /** False if another agent of the account has reserved the post in the meantime. */
   take(agent: Agent, draft: NewDraft): boolean;
 }
 
@@ -50,7 +50,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
     const answer = await engine.enqueueBrowserJob(agentId, job, { capMs: LONGEST_SEARCH_MS });
     // A search that ran into the time limit may still be running, but must not show its page any more.
     show(false);
-    // `deferred` means that runs are paused. The user asked for this one text, so the job runs all the same.
+    // `deferred` means that runs are paused. The user asked for this one text, so the job runs anyway.
     return 'deferred' in answer && answer.deferred ? job() : (answer as T);
   }
 
@@ -74,7 +74,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
     }
   }
 
-  /** Puts the text in place of its run; undefined when it could not be stored. */
+  /** Replaces a run by its text; undefined if the text could not be stored. */
   function convert(
     agentId: string,
     runId: string,

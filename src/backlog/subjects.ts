@@ -1,5 +1,5 @@
-// What an agent's next post is about: a change of the user's software, if the agent writes about those, else
-// one of its topics, with something fresh about it from the web.
+// What an agent's next post is about: a change in the user's software, if the agent writes about those, and
+// otherwise one of its topics, if possible with news from the web.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
@@ -32,7 +32,7 @@ const REMEMBERED_COMMITS = 200;
 
 export interface Found {
   subject: Subject;
-  /** What a draft keeps of the subject. */
+  /** What a draft stores about the subject. */
   context: DraftContext;
   /** Call this when a text was written about the subject. */
   used(): void;
@@ -48,7 +48,7 @@ export interface SubjectServices {
 export function createSubjects({ calLog }: Host, services: SubjectServices) {
   const { research, browser } = services;
 
-  /** Undefined when every recent change has its post. */
+  /** Undefined if every recent change has its post. */
   async function nextCommit({ module, work }: Author): Promise<Found | undefined> {
     const { postedCommitShas: known = [] } = stateOf({ module, work });
     const changes = await recentChanges(work.config as GithubSettings);

@@ -17,7 +17,7 @@ const APART_MS = MINUTE;
 type Items = readonly ScheduledItem[];
 
 /**
- * Gives overdue items new times, beginning now, with the same distances as before; undefined when none is
+ * Moves overdue items to new times that begin now and have the same distances as before; undefined if none is
  * overdue.
  */
 export function spreadOverdue(items: Items, now: Ms): ScheduledItem[] | undefined {
@@ -33,7 +33,10 @@ export function spreadOverdue(items: Items, now: Ms): ScheduledItem[] | undefine
   return [...spread, ...items.filter((item) => !isOverdue(item))];
 }
 
-/** Moves an overdue item to now, and later overdue ones along with it; the same list when it is not due. */
+/**
+ * Moves an overdue item to now, and later overdue ones by the same time. Returns the same list if the item is
+ * not overdue.
+ */
 export function moveToNow(items: Items, id: string, now: Ms): Items {
   const index = items.findIndex((item) => item.id === id);
   const delay = now - items[index].scheduledAt;
@@ -81,8 +84,8 @@ export function gapBetween(type: DraftType, platform: PlatformKey): Ms {
 }
 
 /**
- * When the item's time comes. An item that a day's limit held back keeps its time of day on the next day:
- * right after midnight, when the limit ends, nobody reads and nobody posts.
+ * When the item is published. If it was delayed by a daily limit, it keeps its time of day on the next day:
+ * right after midnight, when the limit ends, people neither read nor post.
  */
 function turnOf({ scheduledAt, _plannedFor = scheduledAt, _heldOn }: ScheduledItem): Ms {
   if (_heldOn === undefined) return _plannedFor;
@@ -97,10 +100,10 @@ export function waitsForItsHour(item: ScheduledItem, now: Ms): boolean {
 
 const TOO_LATE_MS = 3 * HOUR;
 
-/** "Tonight at 8, live" is wrong tomorrow: the user decides whether a late item still goes out. */
+/** "Tonight at 8, live" is wrong tomorrow, so the user decides whether a late item is still published. */
 export function isTooLate(item: ScheduledItem, now: Ms): boolean {
   const { _firstAttemptAt, _retry } = item;
-  // A text that may be out already is only looked for, and that is never too late.
+  // If a text may already be published, the agent only looks for it, and it is never too late for that.
   if (_firstAttemptAt !== undefined && !_retry) return false;
   return now - turnOf(item) > TOO_LATE_MS;
 }

@@ -1,5 +1,5 @@
-// What agents that write to people did: messages sent, and the runs that drafted them. Their own logs begin
-// anew every day, so this is read from where messages are stored.
+// What agents that write to people did: messages sent, and the runs that drafted them. Their own logs start
+// again every day, so this is read from the stored messages.
 
 import type { MessageActivity, Outreach } from '../../outreach/outreach.ts';
 import { type Agent, type CalendarEvent, type PlatformKey, quietly } from '../../shared/shared.ts';
@@ -25,14 +25,14 @@ export interface CalendarMessage
 /** What the e-mail outreach tells the calendar. */
 export interface EmailCalendar {
   listActivity(agentId: string, from: string, to: string): CalendarMessage[];
-  /** Approved e-mails with a time to go out. */
+  /** Approved e-mails with a planned time. */
   listScheduled(agentId: string): ScheduledEmail[];
 }
 
 /** Drafts written within this time belong to one run. */
 const RUN_CLUSTER_MS = 15 * 60_000;
 /**
- * Reads some more before and after the requested span: a run that continues over midnight belongs to the day
+ * Reads a bit more before and after the requested span: a run that continues over midnight belongs to the day
  * on which it began.
  */
 const AROUND_MS = 4 * RUN_CLUSTER_MS;
