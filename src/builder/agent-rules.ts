@@ -1,5 +1,5 @@
 // The rules that every agent configuration must pass before it is used or stored, whether it comes from a
-// model, another program or the set-up pages. Pure functions that never throw.
+// model, another program or the setup pages. Pure functions that never throw.
 
 import { isLoopback } from '../platform/platform.ts';
 import {
@@ -125,8 +125,8 @@ export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentP
 }
 
 /**
- * Removes the remembered cadence from before a rest, which would otherwise replace a new one later. Agents
- * with fixed hours keep it.
+ * Removes the interval that was remembered before a rest, since it would later replace a new one. Agents with
+ * fixed hours keep it.
  */
 export const withoutWayBack = ({ automationSchedule }: Agent): Partial<Agent> =>
   automationSchedule ? {} : { preRateLimitFreqHrs: undefined, preRateLimitFreqMinutes: undefined };
@@ -178,8 +178,8 @@ const hasOwnTerms = ({ instagramDiscoveryTerms }: Pick<Agent, 'instagramDiscover
 const OF_A_LOGIN = ['loggedIn', 'loginCheckedAt', 'loginStatusSource', 'lastLoggedInAt'] as const;
 
 /**
- * The stored agent with the changes that a page made on its own, perhaps older, copy: only the fields that
- * the page names are taken, so that changes made elsewhere meanwhile stay.
+ * The stored agent with the changes from a page, whose own copy may be outdated: only the fields that the
+ * page sends are changed, so that changes from elsewhere are kept.
  */
 export function mergeOnboardingAgent(
   existing: Partial<Agent> | null | undefined,

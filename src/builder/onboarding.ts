@@ -30,7 +30,7 @@ const ONE_SHOT_FLAGS: (keyof OneShotFlags)[] = [
 export function onboardingRequests(host: Host, { startAgentScheduler }: OnboardingOptions): Handlers {
   const { store } = host;
 
-  /** The agent as stored, and as it will be; `forced` wins over what the page sends. */
+  /** The agent as it is stored, and as it will be. `forced` overrides what the page sends. */
   function merge(payload: OnboardingConfig, forced: (stored: Agent | undefined) => Partial<Agent>) {
     const agents = store.loadAgents();
     const id = payload.agentId || `agent-${Date.now()}`;
@@ -47,7 +47,7 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
     if (rememberCompany(defaults, companyOf(agent, site))) store.saveDefaults(defaults);
   }
 
-  /** Deletes trial drafts: those for one site must not go out on another. */
+  /** Deletes trial drafts, since those for one site must not be published on another. */
   function forgetDrafts(agentId: string): void {
     const pending = store.loadPendingBacklog();
     if (pending[agentId]?.length) store.savePendingBacklog({ ...pending, [agentId]: [] });

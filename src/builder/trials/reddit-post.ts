@@ -66,7 +66,7 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
       const draft: PendingDraft = { ...first, status: 'pending', generatedAt: Date.now() };
       return { ok: true, draft, stored };
     };
-    // The draft waits in the queue, so writing goes on when the user leaves.
+    // The draft is stored in the queue, so writing continues even if the user leaves.
     return browser.duringTrial(() => desk.withPage(agent, draft));
   }
 }

@@ -42,7 +42,7 @@ export interface Search {
   searching: string;
   /** The message to the user when nothing fits. */
   nothing: string;
-  /** Takes the best post even when none really fits. */
+  /** Takes the best post even if none really fits. */
   mustPick?: boolean;
   /** Posts that the user passed over. */
   skipped?: { excludeIds?: string[]; excludeKeys?: string[] };
@@ -64,7 +64,7 @@ export const refusalOf = (error: unknown): Refused => ({
 });
 
 /**
- * Notes whether the model answers during a search. Agents continue without its answer, so when they find
+ * Remembers whether the model answers during a search. Agents continue without its answer, so if they find
  * nothing, the reason may be the model and not the user's settings.
  */
 export function listenToModel() {

@@ -1,5 +1,5 @@
-// Trying an agent out while it is set up. Each site has a file for its requests, which says what they hold;
-// the rest is the same for all.
+// Trials of an agent during its setup. Each site has a file that defines its requests; everything else is the
+// same for all sites.
 
 import type { Handlers } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
