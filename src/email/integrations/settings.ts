@@ -1,4 +1,4 @@
-// The services that the user has connected, stored in the defaults of `config.json`. They are read anew each
+// The services that the user has connected, stored in the defaults of `config.json`. They are read again each
 // time, and written as a whole. Keys and tokens are stored encrypted, and only decrypted where they are used.
 
 import type {
