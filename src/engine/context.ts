@@ -1,5 +1,5 @@
-// Builds the settings with which an agent works, so that runs, drafts, trials and rewrites all use the same.
-// They are built anew each time, so the receiver may change them.
+// Creates the settings with which an agent works, so that runs, drafts, trials and rewrites all use the same.
+// They are created again for each call, so the receiver may change them.
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import { buildTargetingContext, effectiveAi, loadMemory, visionCacheDir } from '../generation/generation.ts';
