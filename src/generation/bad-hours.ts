@@ -12,7 +12,7 @@ export function createBadHours() {
   return {
     /** Whether the first failure was recent, so that another try makes sense. */
     mayPass,
-    /** Notes a failure. True when the text should be given up. */
+    /** Records a failure. True if the text should be given up. */
     isHopeless(of: string): boolean {
       begun.getOrInsert(of, Date.now());
       return !mayPass(of);

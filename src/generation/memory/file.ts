@@ -16,7 +16,7 @@ export interface Learned {
   rules: LearnedRule[];
 }
 
-/** Reads the file anew; empty when it is missing or unreadable. Never fails. */
+/** Reads the file again each time. Empty if it is missing or unreadable. Never fails. */
 export function loadMemory(memoryFile: string): AgentMemory & Learned {
   const content = readMemory(memoryFile);
   const [entries, feedback, rules] = [content?.entries ?? [], content?.feedback ?? [], content?.rules ?? []];
