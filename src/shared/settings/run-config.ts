@@ -1,5 +1,6 @@
 // What an agent of each kind gets for a run or a draft: all its settings, with defaults and limits applied,
-// plus what depends on the run or on other agents. It is built anew each time, so the receiver may change it.
+// plus what depends on the run or on other agents. It is created again for each call, so the receiver may
+// change it.
 
 import type {
   CommonConfig,
