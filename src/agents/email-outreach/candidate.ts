@@ -1,4 +1,5 @@
-// What sources find, what is learned about it on the way, and what the functions that learn it are given.
+// The data about a business or person: what a source finds, what is learned later, and what the functions
+// that look somebody up need.
 
 import type { LlmChat, WebSearch } from '../../generation/generation.ts';
 import type {
@@ -87,18 +88,21 @@ export interface ResearchContext {
    * network.
    */
   httpsGetText(url: string, headers?: Record<string, string>, redirects?: number): Promise<string>;
-  /** Null when there is no entry, or only an older one. An empty text is a remembered "nothing found". */
+  /**
+   * Null if there is no entry, or only an expired one. An empty text means that an earlier look-up found
+   * nothing.
+   */
   cacheGet<T = unknown>(key: string, maxAgeDays: number): T | null;
   cacheSet(key: string, value: unknown): void;
   /**
-   * Called when a site, a service or the model did not answer. Nothing final is noted about a business then,
-   * since a later look may find what is missing.
+   * Called when a site, a service or the model did not answer. Then no final result is stored about the
+   * business, since a later attempt may find what is missing.
    */
   unanswered(why?: string): void;
 }
 
 export interface DiscoveryContext extends ResearchContext {
-  /** The campaign's cursors. Each source moves only its own. */
+  /** The positions of the campaign's searches. Each source changes only its own. */
   state: EmailOutreachState & { perSourceOffsets: EmailSourceCursors };
   budget: { pagesLeft: number };
   /** Counts a page that was loaded. */

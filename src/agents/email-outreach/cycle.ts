@@ -173,7 +173,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   say(work, `${candidates.length} candidates to research.`);
   const drafts = await takeOn(work, candidates, {
     target: left,
-    pagesLeft: () => 1, // no page is needed: sites are read without the browser
+    pagesLeft: () => 1, // not needed: sites are read without the browser
     handleOf,
     pause: BETWEEN_DRAFTS,
     async judge(candidate) {

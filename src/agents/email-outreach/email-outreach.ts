@@ -1,5 +1,5 @@
-// Finds businesses that fit the user's ideal customer, works out who reads their mail, and drafts an e-mail
-// to each, and the ones that follow it. Nothing leaves before the user has reviewed it.
+// Finds businesses that fit the user's ideal customer, finds out who reads their mail, and drafts an e-mail
+// to each, with follow-ups. Nothing is sent before the user has reviewed it.
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { EmailOutreachConfig, EmitAgentEvent, LogEntry } from '../../shared/shared.ts';

@@ -9,7 +9,7 @@ import type { ProspectCandidate } from './candidate.ts';
 
 type ProspectInput = Parameters<EmailStore['upsertProspect']>[0];
 
-/** What an e-mail brings along for the queue and for sending. */
+/** What is stored with an e-mail for the queue and for sending. */
 export interface EmailDetails {
   campaignId: string;
   accountId?: string | null;

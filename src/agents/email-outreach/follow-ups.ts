@@ -19,7 +19,8 @@ interface Research extends CandidateResearch {
 }
 
 /**
- * What became of a follow-up. `silent`: the model gave no answer. `left`: the follow-up is no longer wanted.
+ * The result for one follow-up. `silent`: the model did not answer. `left`: the follow-up is no longer
+ * wanted.
  */
 type Outcome = 'drafted' | 'unusable' | 'silent' | 'left';
 

@@ -52,8 +52,8 @@ export const LIMITS = {
   followUpsPerCycle: 5,
   followUpsTried: 15,
   /**
-   * After this many questions without an answer in a row, the model is unavailable, and no single e-mail is
-   * to blame.
+   * After this many calls in a row without an answer, the model counts as unavailable, and the cause is not
+   * the single e-mail.
    */
   modelSilences: 2,
   followUpTriesTold: 3,

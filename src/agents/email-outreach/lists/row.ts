@@ -179,12 +179,12 @@ async function draftFor(
     if (latest && latest !== earlier) latest.undo = () => putBack(work, row);
     return { ...failed, ...refusal() };
   }
-  // The model answered both times, if with nothing usable, so the row is to blame.
+  // The model answered both times, but with nothing usable, so the row is the cause.
   if (earlier && !latest) return unlessSpared(row, DRAFTING_FAILED, failed);
   throw new Interrupted(config.shouldStop?.() ? '' : DRAFTING_FAILED);
 }
 
-/** Waits for the next row before deciding: if that fails in the same way, neither row is to blame. */
+/** Waits for the next row before deciding: if that fails in the same way, the cause is not the row. */
 function inDoubt(
   work: CampaignWork,
   row: StoredListRow,

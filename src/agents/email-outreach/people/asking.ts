@@ -5,7 +5,7 @@ import { messageOf } from '../../../shared/shared.ts';
 import type { ResearchContext } from '../candidate.ts';
 
 /**
- * The object in the model's answer; null when the answer has none; undefined when the model did not answer.
+ * The object in the model's answer; null if the answer contains none; undefined if the model did not answer.
  */
 export async function askAbout(
   { chat, config, unanswered }: ResearchContext,

@@ -1,5 +1,5 @@
-// Where the e-mail agent finds businesses and people. Each source is an adapter of one shape; one that fails
-// costs only its own turn.
+// Where the e-mail agent finds businesses and people. All sources have the same interface. If one fails, the
+// others still run.
 
 import type { Page } from 'puppeteer-core';
 import { type EmailSource, messageOf } from '../../../shared/shared.ts';
