@@ -37,7 +37,7 @@ export function createDistiller({ store, emit, sendLog }: Host, llm: Llm): Disti
     if (rule) emit('learnings-updated', { agentId, rule, feedbackId });
   }
 
-  /** The model that writes for the agent, or else the hosted one. */
+  /** The model that writes for the agent, or otherwise the hosted one. */
   function modelOf(agentId: string): LlmCallConfig {
     const agent = findAgent(store, agentId);
     const { aiProvider, ...settings }: AiSettings = agent ? effectiveAi({ store }, agent) : {};

@@ -13,7 +13,7 @@ export function defaultLearningMode(store: Agents): LearningMode {
   return asLearningMode(store.loadDefaults().learningMode);
 }
 
-/** The agent's own mode, or else the default one. Also for an agent that is not saved yet. */
+/** The agent's own mode, or otherwise the default one. Also works for an agent that is not saved yet. */
 export function learningModeOf(store: Agents, agentId: string): LearningMode {
   const own = findAgent(store, agentId)?.learningMode;
   return own ? asLearningMode(own) : defaultLearningMode(store);

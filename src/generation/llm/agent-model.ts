@@ -3,7 +3,7 @@
 import type { Agent, AiSettings } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 
-/** The e-mail agent always uses the user's default model, or else the hosted one. */
+/** The e-mail agent always uses the user's default model, or otherwise the hosted one. */
 export function effectiveAi({ store }: Pick<Host, 'store'>, agent: Agent): AiSettings {
   if (agent.platform !== 'email-outreach') return agent;
   const { ai } = store.loadDefaults();
