@@ -144,8 +144,11 @@ function withoutThread(message: InboundMessage, answer: Answer, ours: SentIndex)
   const ofOthers = ours
     .toCompanyOf(from)
     .filter((row) => norm(row.email) !== from && isSameSubject(subject, row.subject));
+  // A newsletter says nothing about our e-mail. But some programs mark every mail as one, even an answer.
+  const isNewsletter =
+    listUnsubscribe && wish !== 'clear' && !sent.some((row) => isSameSubject(subject, row.subject));
   return [
-    ...hold(sent, 'Message from this contact has no matching thread headers. Review it.'),
+    ...hold(isNewsletter ? [] : sent, 'Message from this contact has no matching thread headers. Review it.'),
     ...hold(ofOthers, `${from} answered from the same company. Review it.`),
   ];
 }
@@ -154,7 +157,7 @@ function withoutThread(message: InboundMessage, answer: Answer, ours: SentIndex)
 function isSameSubject(subject: string, ours: string): boolean {
   const topic = norm(ours).replace(/^(?:re: *)+/, '');
   const theirs = norm(subject);
-  return topic !== '' && theirs.endsWith(topic) && !/[\p{L}\p{N}]$/u.test(theirs.slice(0, -topic.length));
+  return topic !== '' && theirs.endsWith(topic) && /(?:^|[:：\]])\s*$/.test(theirs.slice(0, -topic.length));
 }
 
 function isOlder({ date }: InboundMessage, row: SentMessage): boolean {

@@ -152,6 +152,11 @@ test.each<[string, Partial<InboundMessage>, unknown[]]>([
       precedence: 'bulk',
       listUnsubscribe: '<mailto:out@cafe.example>',
     },
+    [],
+  ],
+  [
+    'an answer from a program that marks every mail as a newsletter',
+    { references: [], subject: '[External] RE: Coffee', listUnsubscribe: '<mailto:out@cafe.example>' },
     [['held', 'm1', 'Message from this contact has no matching thread headers']],
   ],
   [
