@@ -22,7 +22,7 @@ export interface ManagementServices {
   loadAgentState(agent: Agent): AgentState;
   recordFeedback: RecordFeedback;
   outreach: Pick<Outreach, 'getMessage'>;
-  engine: Pick<Engine, 'runStateOf' | 'heldThen'>;
+  engine: Pick<Engine, 'runStateOf' | 'heldThen' | 'isIdle'>;
 }
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';

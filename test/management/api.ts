@@ -17,6 +17,13 @@ export async function apiFor(agents: object[], others: Handlers = {}) {
   return { ...builder, ...(await serve(builder.host, { ...builder.handlers, ...others })) };
 }
 
+/** No agent is at work, and nothing keeps a text here. */
+export const IDLE: ManagementServices['engine'] = {
+  runStateOf: () => ({ state: 'none', note: '' }),
+  heldThen: () => undefined,
+  isIdle: () => true,
+};
+
 /** Starts the API with these services. */
 export async function serve(
   host: Host,
@@ -24,7 +31,7 @@ export async function serve(
   {
     recordFeedback = () => ({ ok: false }),
     outreach = { getMessage: () => null },
-    engine = { runStateOf: () => ({ state: 'none', note: '' }), heldThen: () => undefined },
+    engine = IDLE,
   }: Partial<ManagementServices> = {},
 ) {
   const registry = createRegistry();

@@ -294,6 +294,21 @@ test('a draft is published at once, and only once', async () => {
   expect(sent('scheduled-item-posted')).toHaveLength(1);
 });
 
+test('no program has to wait until the browser is free', async () => {
+  const { api, store, engine, site } = await drafts([linkedIn()], { p: [draft('1')] });
+  const free = Promise.withResolvers<{ ok: true }>();
+  const other = engine.enqueueBrowserJob('other', () => free.promise);
+  expect(await api('POST', '/agents/p/backlog/pending/1/publish')).toMatchObject({
+    ok: true,
+    published: false,
+    next: 'It is published now, or as soon as the agents have ended what they are at.',
+  });
+  expect(store.loadScheduledBacklog().p).toMatchObject([{ id: '1', scheduledAt: expect.any(Number) }]);
+  expect([store.loadPendingBacklog().p, site.texts]).toEqual([[], []]);
+  free.resolve({ ok: true });
+  await other;
+});
+
 test('if the user has already answered, nothing is published', async () => {
   const { host } = backlogOf();
   const item = draft('1');

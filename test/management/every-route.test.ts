@@ -10,6 +10,7 @@ import { type Agent, type Handlers, PLATFORMS, requests } from '../../src/shared
 import { createRegistry } from '../../src/shell/registry.ts';
 import type { Host } from '../../src/store/store.ts';
 import { testHost } from '../shell/host.ts';
+import { IDLE } from './api.ts';
 import { asked } from './asked.ts';
 
 const SECRET = 'the-key-of-the-user';
@@ -41,7 +42,7 @@ function application() {
     loadAgentState: () => ({ date: '2026-01-01', log: [] }),
     recordFeedback: () => ({ ok: false }),
     outreach: { getMessage: () => null },
-    engine: { runStateOf: () => ({ state: 'none', note: '' }), heldThen: () => undefined },
+    engine: IDLE,
   });
   return { host, store, services, all };
 }

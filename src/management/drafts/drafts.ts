@@ -38,7 +38,7 @@ const USUAL_DRAFTS = 3;
 type Judged = 'edited' | 'deleted' | 'approved';
 
 export function draftRoutes({ store }: Pick<Host, 'store'>, services: ManagementServices): Route[] {
-  const { invoke, recordFeedback } = services;
+  const { invoke, recordFeedback, engine } = services;
   const next = createNext(store, services);
 
   const find = async (agentId: string, itemId: string) =>
@@ -134,6 +134,12 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
   async function publish(agentId: string, itemId: string): Promise<RouteAnswer> {
     getEditableAgentOr409(store, agentId);
     const item = await pendingDraft(agentId, itemId);
+    // The browser may be busy for many minutes. The text is planned for now instead, so that the program does
+    // not have to wait.
+    if (!engine.isIdle()) {
+      const planned = await approveAndScheduleItem(agentId, itemId, Date.now());
+      return { ...planned, published: false };
+    }
     const answer = await invoke('execute-backlog-item', { agentId, item });
     if (!answer.ok) return answer;
     const removed = await invoke('approve-pending-item', { agentId, itemId });
