@@ -17,7 +17,6 @@ import { BETWEEN_SEARCHES_MS, type DraftOne, say, type WritersFor } from './draf
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
 import type { PersistDraft } from './pending.ts';
 import { AGENT_NOT_FOUND, refused } from './refusals.ts';
-import { NO_TOPIC } from './subjects.ts';
 
 /** A model can take this long for one draft, with the search before it. */
 const DRAFT_MS = 5 * 60_000;
@@ -146,9 +145,10 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
           content: text.slice(0, 12_000),
           model: 'MCP client',
           context: {
-            topic: String(topic || NO_TOPIC)
+            topic: String(topic || 'MCP-authored draft')
               .trim()
               .slice(0, 300),
+            ...(!topic && { hasNoTopic: true }),
             sourceRef: String(sourceRef ?? '')
               .trim()
               .slice(0, 500),

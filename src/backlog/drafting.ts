@@ -3,7 +3,14 @@
 
 import type { AgentModule, NewDraft, Target, Work } from '../engine/engine.ts';
 import { createBadHours, USELESS_MODEL } from '../generation/generation.ts';
-import { type Agent, type DraftType, type LogLevel, modelLabel, platformFacts } from '../shared/shared.ts';
+import {
+  type Agent,
+  answerType,
+  type DraftType,
+  type LogLevel,
+  modelLabel,
+  platformFacts,
+} from '../shared/shared.ts';
 import { isAboutPost } from '../sites/sites.ts';
 import type { Author } from './authors.ts';
 import type { Subjects } from './subjects.ts';
@@ -76,7 +83,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       });
       if (!target) return 'over';
       const { text, reason, isUnusable } = await answers.write(work, target);
-      const type = answerType(agent);
+      const type = answerType(agent.platform);
       if (!text.trim()) say(work, `Skipped ${nameOf(target, type)}: ${reason || `no ${type} produced`}`);
       if (isUnusable) return enterDoubt({ agent, work }, target);
       useless.delete(agent.id);
@@ -125,10 +132,6 @@ export type WritersFor = ReturnType<typeof createDrafting>;
 
 export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel = 'info'): void {
   emit('log', { level, msg });
-}
-
-function answerType({ platform }: Agent): DraftType {
-  return platformFacts(platform)?.replies?.label === 'comments' ? 'comment' : 'reply';
 }
 
 /** People by their handle; full names and places as they are. */

@@ -25,8 +25,8 @@ const FALLBACK_TOPICS = [
   'founder mindset',
   'tech industry observations',
 ];
-/** The topic of a text that another program wrote without naming one. */
-export const NO_TOPIC = 'MCP-authored draft';
+/** What earlier versions stored as the topic of a text that another program wrote without naming one. */
+const EARLIER_NO_TOPIC = 'MCP-authored draft';
 const RESEARCH_TIMEOUT_MS = 22_000;
 const REMEMBERED_COMMITS = 200;
 
@@ -131,8 +131,9 @@ export function createSubjects({ calLog }: Host, services: SubjectServices) {
   return {
     /** The subject of an existing draft, to write another text about it. */
     async again(author: Author, context: DraftContext): Promise<Subject> {
-      const { topic: known, commitSha, researchSource } = context;
-      const topic = known && known !== NO_TOPIC ? known : topicsOf(author)[0];
+      const { topic: known, hasNoTopic, commitSha, researchSource } = context;
+      const isKnown = known && !hasNoTopic && known !== EARLIER_NO_TOPIC;
+      const topic = isKnown ? known : topicsOf(author)[0];
       if (!commitSha) return { topic, research: await researchForBacklog(author, topic, researchSource) };
       const changes = await recentChanges(author.work.config as GithubSettings).catch(() => []);
       return changes.find(({ sha }) => sha === commitSha) ?? { topic, changes: topic };

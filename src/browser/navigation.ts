@@ -122,10 +122,7 @@ export async function safeGoto(
   }
 }
 
-export function isNavigationAbort(error: unknown): boolean {
-  if (!(error instanceof Error)) return false;
-  return error.name === 'NavigationAbortedError' || /cancelled this page load \d+ times/.test(error.message);
-}
+export const isNavigationAbort = (error: unknown): boolean => error instanceof NavigationAbortedError;
 
 /** Whether an address is the wanted one. Ignores "www.", trailing slashes and additional parameters. */
 export function showsTarget(shown: string, wanted: string): boolean {

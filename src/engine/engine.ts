@@ -88,6 +88,7 @@ export {
   confirmAccount,
   type Gate,
   heedSite,
+  isSiteLimit,
   LEFT_TO_USER,
   limitReached,
   MAY_BE_OUT,

@@ -4,7 +4,6 @@
 import { RateLimitError } from '../browser/browser.ts';
 import {
   ACCOUNT_RESTS,
-  AGENT_PAUSED,
   createPacedQueue,
   type Engine,
   heedSite,
@@ -162,6 +161,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     if (stop) return refuse(keepForLater(letter, stop), stop.reason);
     const work = engine.workFor(letter.agent, {
       askedAt: item.askedAt,
+      pausedText: ONE_BY_ONE,
       textId: String(messageId),
       forbids: () => (queue.isStopped() ? SENDING_STOPPED : undefined),
       onLeaving() {
@@ -201,7 +201,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
    */
   function hold(item: WantedMessage, letter: Letter, error: unknown): void {
     const { agentId, messageId } = item;
-    const reason = messageOf(error) === AGENT_PAUSED ? ONE_BY_ONE : messageOf(error);
+    const reason = messageOf(error);
     // Some reasons only apply to messages that were sent together, not to one that the user sent
     // individually.
     const isAlike = ({ askedAt }: WantedMessage) => Boolean(askedAt) === Boolean(item.askedAt);
@@ -322,7 +322,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     // If the agent is just being stopped, that will be over when the message's turn comes.
     if (reason || engine.isStopRequested(agent.id)) return reason;
     try {
-      engine.workFor(agent, { askedAt }).gate.ask();
+      engine.workFor(agent, { askedAt, pausedText: ONE_BY_ONE }).gate.ask();
       return undefined;
     } catch (error) {
       return messageOf(error);

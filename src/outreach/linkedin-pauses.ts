@@ -17,15 +17,12 @@ const STRIKE_MEMORY_MS = 14 * DAY;
 
 const LONGEST_REASON = 300;
 
-/** The class of pause for a message of the site. */
-export function classifyPause(reason: string): PauseClass {
-  if (/rate limit|429|too many requests/i.test(reason)) return 'throttle';
-  return /invitation limit|weekly limit/i.test(reason) ? 'volume' : 'challenge';
-}
-
-export function withPause(state: LinkedInSafetyState, reason: string): LinkedInSafetyState {
+export function withPause(
+  state: LinkedInSafetyState,
+  pausedClass: PauseClass,
+  reason: string,
+): LinkedInSafetyState {
   const now = Date.now();
-  const pausedClass = classifyPause(reason);
   const steps = PAUSE_BACKOFF_MS[pausedClass];
   const isRepeated =
     state.pauseStrikeClass === pausedClass && now - Date.parse(state.pauseStrikeAt ?? '') < STRIKE_MEMORY_MS;

@@ -13,7 +13,13 @@ import {
 } from './linkedin-checks.ts';
 import type { LinkedInAgent } from './linkedin-limits.ts';
 import { withPause } from './linkedin-pauses.ts';
-import { type LinkedInSafetyState, NO_PAUSE, NOBODY, openSafetyFile } from './linkedin-safety-file.ts';
+import {
+  type LinkedInSafetyState,
+  NO_PAUSE,
+  NOBODY,
+  openSafetyFile,
+  type PauseClass,
+} from './linkedin-safety-file.ts';
 import type { AccountPages, PageCeiling } from './page-budget.ts';
 import { isoTime } from './values.ts';
 
@@ -88,8 +94,9 @@ export function createLinkedInSafety(file: string) {
         };
       }),
 
-    /** Pauses the agents. The site's message determines what has to stop, and for how long. */
-    pause: (reason: string) => change((state) => withPause(state, reason)),
+    /** Pauses the agents; the class decides what stops, and for how long. */
+    pause: (pausedClass: PauseClass, reason: string) =>
+      change((state) => withPause(state, pausedClass, reason)),
     resume: () => change((state) => ({ ...state, ...NO_PAUSE, longerPause: undefined })),
 
     status: (agent: LinkedInAgent, state = load()) => statusOf(state, agent),

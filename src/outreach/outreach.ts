@@ -43,7 +43,6 @@ export type {
 export type { LinkedInAction, SendCheck } from './linkedin-checks.ts';
 export { warmupCaps, weeklyCounts } from './linkedin-checks.ts';
 export type { LinkedInAgent } from './linkedin-limits.ts';
-export { classifyPause } from './linkedin-pauses.ts';
 export type { LinkedInSafety } from './linkedin-safety.ts';
 export type { MessageActivity, SentMessage } from './message-views.ts';
 export type { DraftInput, MessageStep, StoredMessage } from './messages.ts';

@@ -8,8 +8,11 @@ export const EMAIL_TONE = 'warm and direct';
 /** A shorter description says too little about a business, or about whom to write to. */
 export const LEAST_DESCRIPTION = 20;
 
+/** Stands for a first e-mail of which the user wants nothing special. */
+export const FIRST_EMAIL_HINT = 'initial cold email';
+
 export const DEFAULT_SEQUENCE: EmailSequenceStep[] = [
-  { waitDays: 0, promptHint: 'initial cold email' },
+  { waitDays: 0, promptHint: FIRST_EMAIL_HINT },
   { waitDays: 3, promptHint: 'gentle bump, reference the first email briefly' },
   { waitDays: 7, promptHint: 'last check-in, offer to close the loop, no pressure' },
 ];

@@ -1,5 +1,8 @@
 import type { IpcResult } from './requests/request.ts';
 
+/** Something has changed since the user saw it, so what they ask for may no longer be what they mean. */
+export class StaleError extends Error {}
+
 /** Turns an error of the handler into a refusal with its message, plus the members of `more`. */
 export function orRefusal<Payload, Answer, More = unknown>(
   handler: (payload: Payload) => Answer,
@@ -9,7 +12,8 @@ export function orRefusal<Payload, Answer, More = unknown>(
     try {
       return handler(payload);
     } catch (error) {
-      return { ok: false as const, error: messageOf(error), ...more };
+      const stale = error instanceof StaleError && { isStale: true as const };
+      return { ok: false as const, error: messageOf(error), ...stale, ...more };
     }
   };
 }

@@ -1,6 +1,6 @@
 // The kinds of agents and the basic facts about each. A new kind needs an entry here and its own folder.
 
-import type { ActivityChannel, Agent, CountField, PlatformKey } from './records/records.ts';
+import type { ActivityChannel, Agent, CountField, DraftType, PlatformKey } from './records/records.ts';
 
 export interface PlatformFacts {
   label: string;
@@ -37,7 +37,9 @@ type AccountSetting =
   | 'redditUsername';
 
 export interface DailyLimit {
-  label: 'posts' | 'replies' | 'comments' | 'DMs sent' | 'first touches';
+  label: string;
+  /** What is counted; absent for messages to people. */
+  type?: DraftType;
   /** Counter in the agent's state; undefined for messages, which are counted in the database. */
   count?: CountField;
   setting:
@@ -56,6 +58,7 @@ export interface DailyLimit {
 
 const posts = (count: CountField, fallback: number, ceiling?: number): DailyLimit => ({
   label: 'posts',
+  type: 'post',
   count,
   setting: 'postLimitPerDay',
   fallback,
@@ -63,12 +66,14 @@ const posts = (count: CountField, fallback: number, ceiling?: number): DailyLimi
 });
 const replies = (count: CountField): DailyLimit => ({
   label: 'replies',
+  type: 'reply',
   count,
   setting: 'replyLimitPerDay',
   fallback: 30,
 });
 const comments = (fallback: number): DailyLimit => ({
   label: 'comments',
+  type: 'comment',
   count: 'commentCount',
   setting: 'commentLimitPerDay',
   fallback,
@@ -84,6 +89,7 @@ const META_COMMENTS = comments(20);
 const REDDIT_POSTS = posts('redditPostCount', 2, 2);
 const REDDIT_REPLIES: DailyLimit = {
   label: 'replies',
+  type: 'reply',
   count: 'redditReplyCount',
   setting: 'commentLimitPerDay',
   fallback: 5,
@@ -325,6 +331,9 @@ export function platformCharLimitMain(
   const facts = relative(agent?.platform);
   return (agent?.twitterPremium && facts?.premiumTextLimit) || facts?.textLimit;
 }
+
+/** What the agent writes below the posts of others. */
+export const answerType = (key: Key): DraftType => platformFacts(key)?.replies?.type ?? 'reply';
 
 /** The account in the agent's settings, as the user wrote it. */
 export function accountOf(agent: Pick<Agent, 'platform' | AccountSetting>): string {

@@ -3,6 +3,11 @@
 
 /** The error of a failed publication, with a note about the text in the composer. */
 export interface PublishingError extends Error {
-  /** A sentence for the log; null when the composer was empty. */
-  draftDiscard?: string | null;
+  /** Absent when nothing was left. */
+  draftDiscard?: {
+    /** What became of the text, for the log. */
+    told: string;
+    /** The text may still stand there. */
+    isLeft: boolean;
+  };
 }

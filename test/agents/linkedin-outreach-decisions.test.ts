@@ -124,7 +124,7 @@ test('the limits of the account apply, and messages continue when only invitatio
     reason: expect.stringContaining('while it warms up'),
   });
   expect(limits()[1]).toBe('');
-  outreach.linkedinSafety.pause('LinkedIn safety stop: unusual activity');
+  outreach.linkedinSafety.pause('challenge', 'LinkedIn safety stop: unusual activity');
   expect(limits()[1]).toContain('unusual activity');
 });
 

@@ -235,7 +235,7 @@ test('while the account rests, suitable people still get their drafts', async ()
   const { run, drafts, answers, outreach, lines } = linkedinFinder(setup, lookAt('people'));
   answers.message = answers.note = 'NOTHING';
   await run();
-  outreach.linkedinSafety.pause('LinkedIn safety stop: unusual activity');
+  outreach.linkedinSafety.pause('challenge', 'LinkedIn safety stop: unusual activity');
   answers.message = answers.note = MESSAGE;
   await run();
   expect(drafts()).toHaveLength(2);

@@ -127,7 +127,7 @@ test.each([
   const log = vi.fn();
   const streak = navAbortStreak.create({ recycle, log });
   const errors = {
-    abort: new Error('X cancelled this page load 3 times in a row'),
+    abort: new NavigationAbortedError('twitter', 'https://x.com/', 3, undefined),
     other: new Error('boom'),
   } as Record<string, Error>;
   for (const run of runs) await streak.record(errors[run], { usedBrowser: run !== 'idle' });

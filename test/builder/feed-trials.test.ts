@@ -152,7 +152,7 @@ test('the same on Threads', async () => {
   threads.threads.posts.length = 0;
   expect(await ask('find-trial-threads-post', ob)).toEqual({
     ok: false,
-    error: 'No suitable post found. Try adding more keywords in step 4.',
+    error: 'No suitable post found. Try adding more keywords.',
   });
 });
 
@@ -216,7 +216,7 @@ test('on LinkedIn a post is found, skipped and commented on, and one of three ve
   linkedin.linkedin.posts.length = 0;
   expect(await ask('find-trial-linkedin-comment', ob)).toEqual({
     ok: false,
-    error: 'No suitable post found. Try adding more keywords in step 3.',
+    error: 'No suitable post found. Try adding more keywords.',
   });
 });
 
@@ -249,6 +249,6 @@ ${POSTS.trim()}
   const all = [...trialSkipFacebookKeys, postKey];
   expect(await ask('find-trial-facebook-post', { ...fb, trialSkipFacebookKeys: all })).toEqual({
     ok: false,
-    error: 'No suitable post found. Try adding more search keywords in step 3.',
+    error: 'No suitable post found. Try adding more search keywords.',
   });
 });

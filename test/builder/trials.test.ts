@@ -103,7 +103,7 @@ test('an agent uses the current description to find its first thread, and leaves
   answers.find.mockResolvedValueOnce([]);
   expect(await ask('find-trial-reddit-post', {})).toEqual({
     ok: false,
-    error: 'No suitable post found. Try adding more subreddits or keywords in step 3/4.',
+    error: 'No suitable post found. Try adding more subreddits or keywords.',
   });
   answers.find.mockImplementationOnce(async ({ config }) => {
     config?.onModelCall?.(new Error('Overloaded'));

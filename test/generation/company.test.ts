@@ -132,7 +132,10 @@ test('megabytes of broken HTML are read up to a limit, and an error page is not 
     title: 'Huge',
     bodyText: /^First/,
   });
-  expect(await inBrowser()(`http://${world}:${port}/teapot`)).toEqual({ ok: false, error: 'HTTP 418' });
+  expect(await inBrowser()(`http://${world}:${port}/teapot`)).toEqual({
+    ok: false,
+    error: 'the site answered with HTTP 418',
+  });
   expect(await inBrowser()(`http://${world}:${port}/empty`)).toEqual({
     ok: false,
     error: 'no readable content',

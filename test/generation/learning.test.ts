@@ -254,7 +254,8 @@ test.each<[string, FeedbackInput]>([
     {
       action: 'moderator-removed',
       original: 'Post',
-      note: 'Reddit reported: gone. No specific moderator rule was provided.',
+      note: 'Reddit reported: gone.',
+      isUnexplained: true,
       teach: true,
     },
   ],

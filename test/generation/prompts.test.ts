@@ -163,7 +163,7 @@ describe('a reply', () => {
     ['Here: {"reply": "cut off in the mid', 'the answer could not be read'],
     ['{"type": "object", "properties": {"reply": {"type": "string"}}}', 'the answer could not be read'],
   ])('is declined by %j', (answer, reason) => {
-    expect(parseReplyEnvelope(answer)).toEqual({ reply: '', reason });
+    expect(parseReplyEnvelope(answer)).toMatchObject({ reply: '', reason });
   });
 });
 

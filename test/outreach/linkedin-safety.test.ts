@@ -2,7 +2,6 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import {
-  classifyPause,
   type LinkedInAction,
   type LinkedInAgent,
   openOutreach,
@@ -214,14 +213,14 @@ test('all agents share twenty pages in three hours and fifty a day, or more with
 });
 
 test.each([
-  ['checkpoint', [6, 24, 72, 72]],
-  ['HTTP 429', [0.5, 2, 6, 6]],
-  ['Weekly limit reached', [6, 24, 24]],
-])('"%s" stops the account for %j hours, one pause after another', (reason, hours) => {
+  ['challenge', [6, 24, 72, 72]],
+  ['throttle', [0.5, 2, 6, 6]],
+  ['volume', [6, 24, 24]],
+] as const)('a %s stops the account for %j hours, one pause after the other', (kind, hours) => {
   const { safety } = account();
   const lasted = (day: number) => {
     at(NOON + day * DAY);
-    const { pausedAt, pausedUntil } = safety().pause(reason);
+    const { pausedAt, pausedUntil } = safety().pause(kind, 'Stop');
     return (Date.parse(pausedUntil ?? '') - Date.parse(pausedAt ?? '')) / HOUR;
   };
   const days = hours.map((_, day) => day * 4);
@@ -234,7 +233,7 @@ test.each([
 test('a pause stops everything until it is over, a limit for invitations only those', () => {
   at(NOON);
   const { safety, refusal, folder } = account();
-  safety().pause('LinkedIn asks for a security verification');
+  safety().pause('challenge', 'LinkedIn asks for a security verification');
   expect(refusal(MESSAGE)).toEqual(['LinkedIn asks for a security verification', undefined]);
   expect(safety().checkResearch({})).toMatchObject({ ok: false, paused: true });
   const budget = openOutreach(folder).pageBudget({ site: 'linkedin', agent: {}, run: 30 });
@@ -242,32 +241,20 @@ test('a pause stops everything until it is over, a limit for invitations only th
   at(NOON + 6 * HOUR);
   expect(refusal(MESSAGE)).toBeUndefined();
 
-  safety().pause('weekly limit');
+  safety().pause('volume', 'weekly limit');
   expect(refusal(INVITE)).toEqual(['weekly limit', 'invitations']);
   expect(refusal(MESSAGE)).toBeUndefined();
   expect(safety().checkResearch({}).ok).toBe(true);
 
-  // A pause of half an hour does not end the limit for invitations.
-  safety().pause('429');
+  // Half an hour of silence does not give the invitations back.
+  safety().pause('throttle', '429');
   expect(refusal(MESSAGE)).toEqual(['429', undefined]);
   at(NOON + 7 * HOUR);
   expect(refusal(MESSAGE)).toBeUndefined();
   expect(refusal(INVITE)).toEqual(['weekly limit', 'invitations']);
-  safety().pause('429');
+  safety().pause('throttle', '429');
   safety().resume();
   expect(refusal(INVITE)).toBeUndefined();
-});
-
-test.each([
-  ['Error 429: weekly limit', 'throttle'],
-  ['You reached the INVITATION LIMIT', 'volume'],
-  ['', 'challenge'],
-])('"%s" causes a pause of the class %s', (reason, wanted) => {
-  expect(classifyPause(reason)).toBe(wanted);
-  const { pausedReason } = account()
-    .safety()
-    .pause(reason.padEnd(reason ? 500 : 0, '.'));
-  expect(pausedReason).toHaveLength(reason ? 300 : 'LinkedIn safety pause'.length);
 });
 
 test.each(['{"sendsToday": 3, "pageVi', '', '[]', '{"pageVisits": {}}'])(

@@ -10,7 +10,7 @@ afterAll(() => pages.close());
 
 /** A Tuesday. */
 const NOW = new Date(2026, 2, 3, 14, 0).getTime();
-const REVISED = 'This schedule changed since it was proposed. Refresh and try again.';
+const REVISED = { ok: false, error: 'It has another revision.', isStale: true } as const;
 const card = '#agent-card-maya';
 const modal = '#automation-modal';
 
@@ -107,12 +107,12 @@ describe('the button of the row', () => {
     await main.called('getAgents');
   });
 
-  test('says why a change was refused, and uses the latest schedule the next time', async () => {
-    const refused = { ok: false, error: REVISED } as const;
+  test('says why it was refused, and works on the latest schedule the next time', async () => {
+    const refused = REVISED;
     await open({ automationSchedule: rule({ enabled: false }) }, [], { mutateAutomationSchedule: refused });
     known.agent.automationSchedule = rule({ enabled: false, revision: 8 });
     await main.click('#btn-sched-maya');
-    await main.reads('.question .modal-body', REVISED);
+    await main.reads('.question .modal-body', REVISED.error);
     await main.click('.question button');
     await main.page.waitForSelector('#btn-sched-maya:enabled');
     await main.click('#btn-sched-maya');
@@ -197,7 +197,7 @@ describe('the editor', () => {
   test('loads a schedule that changed elsewhere again before it is saved', async () => {
     await open({ schedulerOn: true, automationSchedule: rule() });
     await openEditor();
-    main.answers.saveRecurringAutomation = { ok: false, error: REVISED };
+    main.answers.saveRecurringAutomation = REVISED;
     await main.click(submit);
     await main.reads('footer > .error', 'This schedule changed elsewhere. Reload latest');
 
@@ -294,7 +294,7 @@ describe('the editor', () => {
     await fill('frequencycustom', '45');
     await main.gone('footer > .error');
 
-    main.answers.saveTemporaryAutomation = { ok: false, error: REVISED };
+    main.answers.saveTemporaryAutomation = REVISED;
     known.windows = [{ ...one, frequencyMinutes: 60, revision: 5 }];
     await main.click(submit);
     await press('Reload latest');

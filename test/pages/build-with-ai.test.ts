@@ -81,7 +81,8 @@ async function toReview(skill?: string) {
 describe('the company', () => {
   test('needs no site, and a site that cannot be read is not mixed up with another', async () => {
     await open({
-      scrapeProductSite: (url) => (url === 'a.example' ? site : { ok: false, error: 'HTTP 500' }),
+      scrapeProductSite: (url) =>
+        url === 'a.example' ? site : { ok: false, error: 'the site answered with HTTP 500' },
     });
     await page.click('#ai-next-site');
     await page.reads('#ai-site-error', /^Enter your website/);

@@ -90,7 +90,7 @@ test('an invitation that the site answers with a limit stops the run', async () 
   have({ afterInvitation: 'You have reached the weekly limit for invitations.' });
   const failure = await invite('mila-kowalski').catch((error) => error);
   expect(failure).toBeInstanceOf(site.RestrictionError);
-  expect(failure.message).toContain('weekly limit');
+  expect(failure).toMatchObject({ ofInvitations: true, message: expect.stringContaining('weekly limit') });
 });
 
 test('an invitation whose answer is lost is found on the profile', async () => {

@@ -147,7 +147,7 @@ test('a text that is refused at the last moment is not sent, and is removed from
   };
   await expect(
     site.executeReply(setup.page, address(posts[1]), outgoing('Never mind.', refuse)),
-  ).rejects.toMatchObject({ message: 'No.', draftDiscard: 'Discarded the unsent draft.' });
+  ).rejects.toMatchObject({ message: 'No.', draftDiscard: { isLeft: false } });
   await reply(posts[1]);
   expect(written()).toMatchObject([{ text: TEXT }]);
 });
@@ -168,7 +168,7 @@ test('a post that could not be sent leaves no draft behind, and the error is rep
   setup.x.trouble.loses = 'click';
   await expect(post(TEXT)).rejects.toMatchObject({
     message: 'X did not confirm it.',
-    draftDiscard: 'Discarded the unsent draft.',
+    draftDiscard: { isLeft: false },
   });
   setup.x.trouble = {};
   await post('Something else.');

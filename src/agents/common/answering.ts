@@ -15,10 +15,10 @@ import {
 import { isDailyLimit, USELESS_MODEL } from '../../generation/generation.ts';
 import {
   type AgentState,
+  answerType,
   type LogLevel,
   messageOf,
   normalizePlatform,
-  platformFacts,
 } from '../../shared/shared.ts';
 import { isAboutPost, platformLogins } from '../../sites/sites.ts';
 import { failsAgain } from './failed-pages.ts';
@@ -117,7 +117,7 @@ async function answer<Config, State extends AgentState>(
   found: Target,
   { say, nameOf, isTurnedDown, setAside }: Answering,
 ): Promise<Outcome> {
-  const type = platformFacts(work.platform)?.replies?.label === 'comments' ? 'comment' : 'reply';
+  const type = answerType(work.platform);
   const who = nameOf(found);
   say(`Writing a ${type} for ${who}...`);
   const written = await write(work, module, found, { say, who, type, setAside });

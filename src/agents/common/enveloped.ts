@@ -6,7 +6,6 @@ import {
   plainText,
   type StyleLimits,
   styleRetryInstruction,
-  UNREADABLE,
 } from '../../generation/generation.ts';
 import { brokenRules } from './styled-text.ts';
 import type { Writing } from './work.ts';
@@ -33,10 +32,10 @@ export async function writeEnveloped(
   const { chat, config } = work;
   const check = brokenRules(work, messages, limits, { answered });
   const read = (answer: string): Enveloped => {
-    const { reply, reason } = parseReplyEnvelope(answer);
+    const { reply, reason, isUnreadable } = parseReplyEnvelope(answer);
     const text = plainText(reply);
-    const violations = reason === UNREADABLE ? [reason] : check(text);
-    const isDeclined = !reply && reason !== '' && reason !== UNREADABLE;
+    const violations = isUnreadable ? [reason] : check(text);
+    const isDeclined = !reply && reason !== '' && !isUnreadable;
     return { text, reason, violations, isUnusable: violations.length > 0 && !isDeclined };
   };
 

@@ -2,7 +2,7 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { ACCOUNT_RESTS, type PageWork } from '../../engine/engine.ts';
-import { classifyPause, type LinkedInSafety } from '../../outreach/outreach.ts';
+import type { LinkedInSafety } from '../../outreach/outreach.ts';
 import { quietly } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import { waitForLogin } from './login.ts';
@@ -17,8 +17,8 @@ export async function heedLinkedIn<T>(account: LinkedInAccount, task: () => Prom
   try {
     return await task();
   } catch (error) {
-    if (error instanceof linkedin.RestrictionError) pauseOnce(account, error.message);
-    if (error instanceof RateLimitError) pauseOnce(account, 'LinkedIn rate limit detected');
+    if (error instanceof linkedin.RestrictionError) heedRestriction(account, error);
+    if (error instanceof RateLimitError) pauseOnce(account, 'throttle', 'LinkedIn rate limit detected');
     throw error;
   }
 }
@@ -54,7 +54,7 @@ export function onLinkedIn<T>(
     try {
       const result = await task();
       const restriction = await look().catch(() => undefined);
-      if (restriction) pauseOnce(account, restriction.message);
+      if (restriction) heedRestriction(account, restriction);
       return result;
     } catch (error) {
       throw (await look().catch(() => undefined)) ?? error;
@@ -72,17 +72,21 @@ export async function waitForLinkedIn(work: PageWork): Promise<boolean> {
   return false;
 }
 
+const heedRestriction = (account: LinkedInAccount, { ofInvitations, message }: linkedin.RestrictionError) =>
+  pauseOnce(account, ofInvitations ? 'volume' : 'challenge', message);
+
 /** Kinds of pauses, the most serious last. A pause never replaces a more serious one. */
 const CLASSES = ['volume', 'throttle', 'challenge'] as const;
+type PauseClass = (typeof CLASSES)[number];
 
 /**
  * Pauses the account once for each restriction: every run sees the same one, and each further pause would be
  * longer.
  */
-function pauseOnce(account: LinkedInAccount, reason: string): void {
+function pauseOnce(account: LinkedInAccount, which: PauseClass, reason: string): void {
   quietly('LinkedIn limits', () => {
     const { pausedReason, pausedClass } = account.load();
-    const gravity = (name: (typeof CLASSES)[number] | null) => (name ? CLASSES.indexOf(name) : -1);
-    if (!pausedReason || gravity(classifyPause(reason)) > gravity(pausedClass)) account.pause(reason);
+    const gravity = (name: PauseClass | null) => (name ? CLASSES.indexOf(name) : -1);
+    if (!pausedReason || gravity(which) > gravity(pausedClass)) account.pause(which, reason);
   });
 }

@@ -9,7 +9,7 @@ import {
   NO_EM_DASH_RULE,
   oneLine,
 } from '../../generation/generation.ts';
-import { type AgentMemory, EMAIL_TONE } from '../../shared/shared.ts';
+import { type AgentMemory, EMAIL_TONE, FIRST_EMAIL_HINT } from '../../shared/shared.ts';
 import { introduction } from '../common/common.ts';
 import { productOf } from '../prospecting/prospecting.ts';
 import { offerLine } from './campaign-config.ts';
@@ -97,7 +97,7 @@ ${skeleton}`,
 /** What the user wants of the first e-mail of the sequence. */
 function wishFor({ steps }: Pick<Writing['campaign'], 'steps'>): string {
   const hint = steps[0]?.prompt_hint?.trim();
-  return hint && hint !== 'initial cold email' ? `\nWhat the user wants of it: ${hint}` : '';
+  return hint && hint !== FIRST_EMAIL_HINT ? `\nWhat the user wants of it: ${hint}` : '';
 }
 
 const LATEST = 4;

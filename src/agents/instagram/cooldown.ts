@@ -1,8 +1,7 @@
 // Pauses in which the agent stays away from the site.
 
-import { RateLimitError } from '../../browser/browser.ts';
-import { isDailyLimit } from '../../generation/generation.ts';
-import { MINUTE, messageOf } from '../../shared/shared.ts';
+import { isSiteLimit } from '../../engine/engine.ts';
+import { MINUTE } from '../../shared/shared.ts';
 import { heedLimit, leftUntil } from '../common/common.ts';
 import type { InstagramWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
@@ -18,15 +17,9 @@ export async function heedInstagram<T>(
   try {
     return await task();
   } catch (error) {
-    if (isObjection(error)) heedLimit(work, 'instagram');
+    if (isSiteLimit(error)) heedLimit(work, 'instagram');
     throw error;
   }
-}
-
-/** True if the site limits or challenges the account, whichever step failed because of it. */
-export function isObjection(error: unknown): boolean {
-  if (isDailyLimit(error)) return false;
-  return error instanceof RateLimitError || /challenge|rate.?limit/i.test(messageOf(error));
 }
 
 export function beginQuietTime(file: string): void {

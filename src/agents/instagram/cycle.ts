@@ -1,9 +1,9 @@
 // One run: comments on each post as soon as the search finds it.
 
-import type { AgentModule } from '../../engine/engine.ts';
+import { type AgentModule, isSiteLimit } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
 import { answerTargets, heldBack, restMinutes, sayHeldBack } from '../common/common.ts';
-import { beginQuietTime, endQuietTime, heedInstagram, isObjection, quietTime } from './cooldown.ts';
+import { beginQuietTime, endQuietTime, heedInstagram, quietTime } from './cooldown.ts';
 import { RESERVE } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
@@ -20,7 +20,7 @@ export async function runCycle(
     if (obstacle) sayHeldBack(work, obstacle, 'info', say);
     else await heedInstagram(work, () => commentOnWhatIsFound(work, module));
   } catch (error) {
-    if (!isObjection(error)) throw error;
+    if (!isSiteLimit(error)) throw error;
     say(
       work,
       `Instagram limited or challenged browsing. Cooling down for ${restMinutes('instagram')} minutes.`,

@@ -14,10 +14,7 @@ const USUAL_KEYWORDS = ['professional development'];
 const PICK_ATTEMPTS = 3;
 const SHOWN_POSTS = 5;
 /** The reasons that the user is told for posts skipped in a search for drafts. */
-const SKIPPED = {
-  'already engaged': 'already-seen',
-  'on your suppression list': 'on your suppression list',
-} as const;
+const SKIPPED = { known: 'already-seen', suppressed: 'on your suppression list' };
 
 export interface Found extends linkedin.LinkedInSearchPost {
   url: string;

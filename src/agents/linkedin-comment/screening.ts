@@ -11,18 +11,19 @@ import { hasRepliedToPost, postIdentityKeys, type State } from './state.ts';
 
 const SHORTEST_TEXT = 40;
 
-/** Reasons to skip a post, in the order of the tests and in words for the user. */
-const REASONS = [
-  'already engaged',
-  'by people who got a comment this week',
-  'sensitive',
-  'unsafe',
-  'too short',
-  'off-topic',
-  'your own',
-  'on your suppression list',
-] as const;
-export type Reason = (typeof REASONS)[number];
+/** Reasons to skip a post, in the order of the tests, and in words for the user. */
+const REASONS = {
+  known: 'already engaged',
+  met: 'by people who got a comment this week',
+  sensitive: 'sensitive',
+  unsafe: 'unsafe',
+  short: 'too short',
+  elsewhere: 'off-topic',
+  own: 'your own',
+  suppressed: 'on your suppression list',
+};
+export type Reason = keyof typeof REASONS;
+const ALL_REASONS = Object.keys(REASONS) as Reason[];
 
 export interface Screening {
   work: Pick<CommentWork, 'config' | 'book' | 'agentId'>;
@@ -40,19 +41,18 @@ export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screen
   const { text, author, authorSlug } = post;
   const { suppressedProfiles } = config;
   const tests: Record<Reason, () => boolean> = {
-    'already engaged': () => isKnown(post, screening),
-    'by people who got a comment this week': () =>
-      isTaken(work, ANSWERS, { authorSlug }, account?.name ?? ''),
+    known: () => isKnown(post, screening),
+    met: () => isTaken(work, ANSWERS, { authorSlug }, account?.name ?? ''),
     sensitive: () => isSensitiveTopic(text),
     unsafe: () => hasSecurityThreat(text) || hasSecurityThreat(author),
-    'too short': () => textWeight(text) < SHORTEST_TEXT,
-    'off-topic': () => !isForReview && keywordScore(text, config.keywords) <= 0,
-    'your own': () => isOwn(post, screening),
+    short: () => textWeight(text) < SHORTEST_TEXT,
+    elsewhere: () => !isForReview && keywordScore(text, config.keywords) <= 0,
+    own: () => isOwn(post, screening),
     // An author without a name could be anybody, such as somebody on the do-not-contact list.
-    'on your suppression list': () =>
+    suppressed: () =>
       suppressedProfiles.length > 0 && (!authorSlug || isSuppressed(authorSlug, suppressedProfiles)),
   };
-  return REASONS.find((reason) => tests[reason]());
+  return ALL_REASONS.find((reason) => tests[reason]());
 }
 
 /** True for a post that was answered, or that the user turned down. */
@@ -82,9 +82,9 @@ function isOwn({ author, authorSlug }: linkedin.LinkedInSearchPost, { work, acco
  * them.
  */
 export function summary(objections: Reason[], named?: Partial<Record<Reason, string>>): string {
-  return REASONS.flatMap((reason) => {
+  return ALL_REASONS.flatMap((reason) => {
     const count = objections.filter((one) => one === reason).length;
-    const name = named ? named[reason] : reason;
+    const name = (named ?? REASONS)[reason];
     return count > 0 && name ? `${count} ${name}` : [];
   }).join(', ');
 }

@@ -124,6 +124,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
       original: [title, body].filter(Boolean).join('\n\n'),
       final: '',
       note: lessonOf(removal),
+      isUnexplained: reason !== 'relevant_url_required',
       context: place,
       postTitle: title,
       postUrl: url,

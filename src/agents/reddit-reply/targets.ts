@@ -28,7 +28,7 @@ import {
   subredditKey,
   writtenIn,
 } from './state.ts';
-import { type Opening, openThread } from './thread.ts';
+import { type Opening, openThread, REFUSALS } from './thread.ts';
 
 /** How many posts to open before giving up, since everybody in a post may have been answered recently. */
 const MOST_OPENED = 3;
@@ -131,8 +131,8 @@ async function readTarget(work: RedditWork, post: reddit.ListingRow): Promise<Ta
   if ('refused' in thread) {
     const { refused, reason } = thread;
     if (reason) say(work, `Skipped "${title}" — ${reason}.`);
-    else if (refused !== 'sensitive topic' || work.gate.way !== 'run')
-      say(work, `Skipped (${refused}): "${title}"`);
+    else if (refused !== 'sensitive' || work.gate.way !== 'run')
+      say(work, `Skipped (${REFUSALS[refused]}): "${title}"`);
     return undefined;
   }
   // The user may have opened another page in the meantime.

@@ -23,9 +23,23 @@ export interface Opening extends Thread {
   reason: string;
 }
 
-/** Why the post is not answered, for the log. */
+/** Why a post is not answered, in words for the log. */
+export const REFUSALS = {
+  'no-post': 'no post',
+  'own-post': 'your own post',
+  nsfw: 'nsfw',
+  locked: 'locked',
+  archived: 'archived',
+  stickied: 'stickied',
+  answered: 'already answered',
+  'too-new': 'too new',
+  'too-old': 'too old',
+  sensitive: 'sensitive topic',
+  'no-target': 'no target',
+} satisfies Record<reddit.PostSkip, string> & Record<string, string>;
+
 export interface Refusal {
-  refused: reddit.PostSkip | 'already answered' | 'too new' | 'too old' | 'sensitive topic' | 'no target';
+  refused: keyof typeof REFUSALS;
   /** Why there is nobody to answer. */
   reason?: string;
 }
@@ -44,7 +58,7 @@ export async function openThread(
   }
 
   // The user may have rejected the post after it was found.
-  if (postKey(url) in loadState(stateFile).repliedThreadUrls) return { refused: 'already answered' };
+  if (postKey(url) in loadState(stateFile).repliedThreadUrls) return { refused: 'answered' };
   await reddit.openPost(page, url);
   // A block page says nothing about the post, and loading more pages would make it worse.
   if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('reading a thread');
@@ -54,25 +68,25 @@ export async function openThread(
   // An earlier reply that could not be confirmed may be here.
   if (await reddit.findOwnCommentSince(page, redditUsername, Date.now() - REPLIED_KEPT_MS)) {
     changeState(stateFile, (state) => enterPost(state, url, now));
-    return { refused: 'already answered' };
+    return { refused: 'answered' };
   }
 
   const { author, title, body, created } = post;
   const ageMinutes = minutesSince(created);
   if (ageMinutes !== undefined && !anyAge) {
-    if (ageMinutes < config.minPostAgeMinutes) return refuse('too new');
-    if (ageMinutes > config.maxPostAgeDays * 24 * 60) return refuse('too old');
+    if (ageMinutes < config.minPostAgeMinutes) return refuse('too-new');
+    if (ageMinutes > config.maxPostAgeDays * 24 * 60) return refuse('too-old');
   }
   if (hasSecurityThreat(body)) {
     changeState(stateFile, (state) => enterThreat(state, url, now));
-    return { refused: 'sensitive topic' };
+    return { refused: 'sensitive' };
   }
-  if (isSensitiveTopic(body)) return refuse('sensitive topic');
+  if (isSensitiveTopic(body)) return refuse('sensitive');
 
   /** True for a person who was answered recently. They are left alone in other threads, too. */
   const isMet = (person: string) => isTaken(work, outlet, { postAuthor: person }, redditUsername);
   const replyTarget = isMet(author) ? 'comments' : config.replyTarget;
-  if (isMet(author) && config.replyTarget === 'posts') return refuse('already answered');
+  if (isMet(author) && config.replyTarget === 'posts') return refuse('answered');
   const found = await reddit.scrapeComments(page, redditUsername, config.triggerKeywords);
   const comments = found.filter(
     ({ author, text }) => !hasSecurityThreat(text) && !isSensitiveTopic(text) && !isMet(author),
@@ -81,7 +95,7 @@ export async function openThread(
   const thread = { title, author, body, ageMinutes, comments };
   const target = await pickReplyTarget({ ...work, config: { ...config, replyTarget } }, thread);
   const { reason } = target;
-  if (target.kind === 'skip') return refuse('no target', reason);
+  if (target.kind === 'skip') return refuse('no-target', reason);
   const comment = target.kind === 'comment' ? target.comment : undefined;
   const whom = comment ? `u/${comment.author}` : `the post itself${author && ` (u/${author})`}`;
   say(work, `Replying to ${whom} — ${reason}. Writing the draft...`);

@@ -4,9 +4,9 @@ import type { Written } from '../../engine/engine.ts';
 import {
   type ChatMessage,
   parseReplyEnvelope,
+  type ReplyEnvelope,
   resetLlmStats,
   styleRetryInstruction,
-  UNREADABLE,
 } from '../../generation/generation.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import {
@@ -33,17 +33,14 @@ export async function writeReply(work: Writing<ThreadsConfig>, occasion: Occasio
   const answered = `@${occasion.author}: ${occasion.text}`;
   const check = strangeParts(work, ask(), {}, { answered });
   const write = async (wish = '') => {
-    let reason = '';
+    let envelope: ReplyEnvelope | undefined;
     const text = await withinLimit(async (note) => {
-      const answer = await chat(ask(wish + note), config);
-      const envelope = parseReplyEnvelope(answer);
-      reason = envelope.reason || (answer.trim() ? '' : UNREADABLE);
+      envelope = parseReplyEnvelope(await chat(ask(wish + note), config));
       return plainText(envelope.reply);
     }, CHAR_LIMIT);
-    const strange = text
-      ? [...check(text), ...saidBefore(work, text)]
-      : [reason].filter((why) => why === UNREADABLE);
-    return { text, reason, strange };
+    const { reason = '', isUnreadable } = envelope ?? {};
+    const unread = isUnreadable ? [reason] : [];
+    return { text, reason, strange: text ? [...check(text), ...saidBefore(work, text)] : unread };
   };
 
   let reply = await write();

@@ -133,7 +133,7 @@ async function tellingWhatIsLeft<T>(work: Sending, sending: Promise<T>): Promise
     return await sending;
   } catch (error) {
     const { draftDiscard } = error as PublishingError;
-    if (draftDiscard) say(work, draftDiscard, draftDiscard.startsWith('Could not') ? 'warn' : 'info');
+    if (draftDiscard) say(work, draftDiscard.told, draftDiscard.isLeft ? 'warn' : 'info');
     throw error;
   }
 }

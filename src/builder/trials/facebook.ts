@@ -8,7 +8,7 @@ export function facebookTrial(trial: TrialDesk): Handlers {
     async 'find-trial-facebook-post'(ob) {
       const found = await trial.find('facebook', ob, {
         searching: 'Searching Facebook for a post to comment on...',
-        nothing: 'No suitable post found. Try adding more search keywords in step 3.',
+        nothing: 'No suitable post found. Try adding more search keywords.',
         mustPick: true,
         skipped: { excludeKeys: ob.trialSkipFacebookKeys ?? [] },
         onlyLatest: 'facebook',

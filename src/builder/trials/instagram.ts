@@ -8,7 +8,7 @@ export function instagramTrial(trial: TrialDesk): Handlers {
     async 'find-trial-instagram-post'(ob) {
       const found = await trial.find('instagram', ob, {
         searching: 'Searching Instagram for a post to comment on...',
-        nothing: 'No suitable post found. Try adding more hashtags in step 3.',
+        nothing: 'No suitable post found. Try adding more hashtags.',
         skipped: { excludeIds: ob.trialSkipInstagramIds ?? [] },
         onlyLatest: 'instagram',
       });

@@ -33,7 +33,7 @@ export function linkedinTrial(trial: TrialDesk, { sendLog }: Pick<Host, 'sendLog
     async 'find-trial-linkedin-comment'(ob) {
       const found = await trial.find('linkedin-comment', ob, {
         searching: 'Searching LinkedIn for a post to comment on...',
-        nothing: 'No suitable post found. Try adding more keywords in step 3.',
+        nothing: 'No suitable post found. Try adding more keywords.',
         mustPick: true,
         skipped: { excludeIds: ob.trialSkipLinkedinIds ?? [] },
       });

@@ -8,7 +8,7 @@ export function redditReplyTrial(trial: TrialDesk): Handlers {
     async 'find-trial-reddit-post'(ob) {
       const found = await trial.find('reddit-reply', ob, {
         searching: 'Searching Reddit for a post to reply to...',
-        nothing: 'No suitable post found. Try adding more subreddits or keywords in step 3/4.',
+        nothing: 'No suitable post found. Try adding more subreddits or keywords.',
         skipped: { excludeIds: ob.trialSkipRedditIds ?? [] },
       });
       return 'target' in found

@@ -25,7 +25,7 @@ export function threadsTrial(trial: TrialDesk): Handlers {
     async 'find-trial-threads-post'(ob) {
       const found = await trial.find('threads-reply', ob, {
         searching: 'Searching Threads for a post to reply to...',
-        nothing: 'No suitable post found. Try adding more keywords in step 4.',
+        nothing: 'No suitable post found. Try adding more keywords.',
         mustPick: true,
         skipped: { excludeIds: ob.trialSkipThreadIds ?? [] },
       });

@@ -25,7 +25,7 @@ export function xTrial(trial: TrialDesk): Handlers {
     async 'find-trial-tweet'(ob) {
       const found = await trial.find('twitter-reply', ob, {
         searching: 'Searching for a tweet to reply to...',
-        nothing: 'No suitable tweet found. Try adding more keywords in step 4.',
+        nothing: 'No suitable tweet found. Try adding more keywords.',
         mustPick: true,
         skipped: { excludeIds: ob.trialSkipTweetIds ?? [] },
       });

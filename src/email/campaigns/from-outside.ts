@@ -8,6 +8,7 @@ import {
   EMAIL_TONE,
   type EmailSequenceStep,
   type EmailTemplate,
+  FIRST_EMAIL_HINT,
   given,
   isRecord,
   LEAST_DESCRIPTION,
@@ -109,7 +110,7 @@ function stepsIn(value: unknown): EmailSequenceStep[] {
     const before = steps.at(-1);
     if (!before && waitDays !== 0) throw new Error('The first campaign step must have waitDays 0');
     if (before && waitDays <= before.waitDays) throw new Error('Campaign step waitDays must increase');
-    const hint = before ? 'brief, relevant follow-up' : 'initial cold email';
+    const hint = before ? 'brief, relevant follow-up' : FIRST_EMAIL_HINT;
     steps.push({ waitDays, promptHint: given.text(step.promptHint, 1_000) || hint });
   }
   return steps;

@@ -6,6 +6,7 @@ import {
   type CampaignSettings,
   DISCOVERY_SOURCE_IDS,
   type EmailSequenceStep,
+  FIRST_EMAIL_HINT,
   isRecord,
 } from '../../shared/shared.ts';
 import type { StoredCampaign } from '../store/store.ts';
@@ -60,7 +61,7 @@ export function readCampaignPatch(
       changes.settings.messageGoal = changes.goal;
     } else if (name === 'steps' && Array.isArray(value) && value.length > 0) {
       changes.steps = readSteps(value).map(({ waitDays = 0, promptHint: given }, index) => {
-        const hint = given || (index === 0 ? 'initial cold email' : 'follow-up');
+        const hint = given || (index === 0 ? FIRST_EMAIL_HINT : 'follow-up');
         return { waitDays, promptHint: hints.includes(hint) ? hint : hint.slice(0, LONGEST_HINT) };
       });
     } else {

@@ -6,6 +6,7 @@ import {
   type Ms,
   type PlatformKey,
   type RecurringInput,
+  StaleError,
   type TemporaryInput,
   type TemporaryWindow,
   validTime,
@@ -105,6 +106,6 @@ export function nextRevision(previous?: { revision: number }): { revision: numbe
 export function expectRevision(current: number, expected: unknown): void {
   if (expected === undefined || expected === null) return;
   if (Number(expected) !== current) {
-    throw new Error('This schedule changed since it was proposed. Refresh and try again.');
+    throw new StaleError('This schedule changed since it was proposed. Refresh and try again.');
   }
 }

@@ -23,6 +23,8 @@ export interface GateOptions {
   way?: Way;
   /** When the user asked for this planned text. Only reasons that began later can hold it back. */
   askedAt?: Ms;
+  /** What the user reads while the agent is paused. */
+  pausedText?: string;
   /** For texts with an editor: the text waits while the user is editing it. */
   textId?: string;
   /** Any other reason against sending now, as a message. For example, the text may no longer be wanted. */
@@ -65,7 +67,9 @@ export interface GateServices {
 export type OpenGate = (agent: Agent, options?: GateOptions) => Gate;
 
 export function createGate({ store }: Pick<Host, 'store'>, services: GateServices): OpenGate {
-  return (agent, { way = 'planned', askedAt = 0, textId, forbids, onLeaving = () => {}, options } = {}) => {
+  return (agent, wishes = {}) => {
+    const { way = 'planned', askedAt = 0, textId, forbids, onLeaving = () => {}, options } = wishes;
+    const { pausedText = AGENT_PAUSED } = wishes;
     // False for a trial of an agent that is still being set up.
     const isStored = findAgent(store, agent.id) !== undefined;
     const isWaitedFor = way === 'asked' || way === 'trial';
@@ -80,7 +84,7 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
       const sentence = forbids?.();
       if (sentence) throw never(sentence);
       if (textId && services.openTexts.has(agent.id, textId)) throw later(TEXT_OPEN);
-      if (now && way === 'planned' && (now.pausedAt ?? 0) > askedAt) throw later(AGENT_PAUSED);
+      if (now && way === 'planned' && (now.pausedAt ?? 0) > askedAt) throw later(pausedText);
       // Nothing starts this agent again, so the user decides whether the text is still sent.
       if (isStored && services.isStopRequested(agent.id)) throw later(STOPPED, 'stopped');
       askForRest(services.book, askedAt ? 'asked' : way, {

@@ -63,15 +63,17 @@ export function askForRest(...question: Parameters<typeof restFor>): void {
   if (rest) throw new SendError(rest.sentence, ACCOUNT_RESTS);
 }
 
+/** The site limits or challenges the account. */
+export const isSiteLimit = (error: unknown): boolean =>
+  error instanceof RateLimitError || (error instanceof SendError && error.code === 'rate-limited');
+
 /** If the site limits one agent, this applies to the whole account. */
 export function heedSite(
   { book, platform, ownAccount: account }: Pick<Work, 'book' | 'platform' | 'ownAccount'>,
   error: unknown,
 ): void {
   const site = loginPlatform(platform);
-  const isLimit =
-    error instanceof RateLimitError || (error instanceof SendError && error.code === 'rate-limited');
-  if (site && isLimit) quietly('the rest of an account', () => book.heedLimit({ site, account }));
+  if (site && isSiteLimit(error)) quietly('the rest of an account', () => book.heedLimit({ site, account }));
 }
 
 export const timeOf = (at: Ms) => new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });

@@ -21,4 +21,12 @@ export { heldThen } from './held-then.ts';
 export { createOpenTexts, type OpenTexts } from './open-texts.ts';
 export type { Answered, Outlet, Sent } from './outlet.ts';
 export { ownTexts } from './own-texts.ts';
-export { ACCOUNT_RESTS, askForRest, heedSite, type RestNow, restFor, siteRestFor } from './rest.ts';
+export {
+  ACCOUNT_RESTS,
+  askForRest,
+  heedSite,
+  isSiteLimit,
+  type RestNow,
+  restFor,
+  siteRestFor,
+} from './rest.ts';

@@ -119,7 +119,7 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
       }
       if (status >= 400 && !(anyStatus && !isTrouble(status))) {
         response.destroy();
-        reject(new Error(`HTTP ${status}`));
+        reject(new Error(`the site answered with HTTP ${status}`));
         return;
       }
       const chunks: Buffer[] = [];

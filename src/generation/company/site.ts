@@ -67,7 +67,7 @@ export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
             throw refused.yes ? new Error(LEADS_INSIDE) : error;
           });
         const status = response?.status() ?? 0;
-        if (status >= 400) throw new Error(`HTTP ${status}`);
+        if (status >= 400) throw new Error(`the site answered with HTTP ${status}`);
         await untilDrawn(page);
         if (refused.yes) throw new Error(LEADS_INSIDE);
         return withCdpTimeout(() => readPage(page, readHtml, LONGEST_HTML), READ_MS, 'read page');

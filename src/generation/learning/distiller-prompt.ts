@@ -46,7 +46,7 @@ The scope is "format" for what a post must contain or look like, "style" for how
 };
 
 /** The kind of lesson in a signal; undefined for signals that are only stored as examples. */
-export function lessonKind({ action, note }: FeedbackEntry): Kind | undefined {
+export function lessonKind({ action, isUnexplained }: FeedbackEntry): Kind | undefined {
   switch (action) {
     case 'edited':
       return 'edit';
@@ -54,7 +54,7 @@ export function lessonKind({ action, note }: FeedbackEntry): Kind | undefined {
     case 'rejected-post':
       return 'reject';
     case 'moderator-removed':
-      return note.includes('No specific moderator rule was provided.') ? undefined : 'moderation';
+      return isUnexplained ? undefined : 'moderation';
     default:
       return undefined;
   }

@@ -18,10 +18,11 @@ export interface ReplyEnvelope {
   /** Empty when the model declined. */
   reply: string;
   reason: string;
+  /** The answer cannot be read, and so says nothing about the post. */
+  isUnreadable?: true;
 }
 
-/** The reason for an unreadable answer, which says nothing about the post. */
-export const UNREADABLE = 'the answer could not be read';
+const UNREADABLE = { reply: '', reason: 'the answer could not be read', isUnreadable: true } as const;
 
 /** The message to the user when most answers are unusable. */
 export const USELESS_MODEL = 'The model writes nothing that can be sent. Check which model this agent uses';
@@ -34,7 +35,7 @@ export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   // the text.
   const isData = /^\s*(```\w*\s*)?(\{|\[\s*["{])|\{\s*["'“]?reply["'”]?\s*:/i.test(answer);
   const isMalformed = written === undefined ? !reason : !envelope;
-  if (isMalformed && isData) return { reply: '', reason: UNREADABLE };
+  if ((isMalformed && isData) || !answer.trim()) return UNREADABLE;
   const reply = (written ?? (isMalformed ? answer : '')).trim();
   return isRefusal(reply) ? { reply: '', reason: reason || reply.slice(0, 200) } : { reply, reason };
 }

@@ -5,8 +5,8 @@ export {
   parseReplyEnvelope,
   parseTaggedBlock,
   REPLY_ENVELOPE_RULE,
+  type ReplyEnvelope,
   readHeaded,
-  UNREADABLE,
   USELESS_MODEL,
   withoutFence,
 } from './answers.ts';

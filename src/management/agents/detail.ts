@@ -6,8 +6,8 @@ import {
   type AgentState,
   type AnswerOf,
   accountFacts,
-  type DailyLimit,
   type DayCounts,
+  type DraftType,
   platformFacts,
   type StateLogEntry,
 } from '../../shared/shared.ts';
@@ -143,16 +143,16 @@ function loginOf(agent: Agent, answer: AnswerOf<'check-agent-login'> | undefined
 function stateOf(agent: Agent, state: AgentState & DayCounts) {
   const { today = [] } = platformFacts(kindOf(agent)) ?? {};
   /** Each site has its own counter, but programs use one name for all of them. */
-  const count = (what: DailyLimit['label']) => {
-    const { count: name } = today.find(({ label }) => label === what) ?? {};
+  const count = (what: DraftType) => {
+    const { count: name } = today.find(({ type }) => type === what) ?? {};
     return name && state[name];
   };
   return {
     date: state.date,
     lastActionAt: state.lastActionAt,
-    postCount: count('posts'),
-    replyCount: count('replies'),
-    commentCount: count('comments'),
+    postCount: count('post'),
+    replyCount: count('reply'),
+    commentCount: count('comment'),
     recentActions: state.log.slice(-10).map(actionOf),
   };
 }

@@ -117,21 +117,20 @@ export function setAwaited(test: () => boolean): void {
 
 function list(asked: Asked, entries: string[]) {
   const { name, question } = asked;
-  const { id, add = 'Add', placeholder, sortable, awaiting } = question;
+  const { id, adds, placeholder, sortable, awaiting } = question;
   if (awaiting && entries.length === 0 && isAwaited()) {
     return html`<div class="awaiting" role="status">
       <p class="remark"><span class="spinner"></span>${awaiting}</p>
       ${[1, 2, 3, 4, 5].map(() => html`<i></i>`)}
     </div>`;
   }
-  const label = add.replace(/^\+ Add /, '');
   return html`${listInput({
     id,
     entries,
     placeholder,
-    add,
+    add: adds ? `+ Add ${adds}` : 'Add',
     sortable,
-    label: label[0].toUpperCase() + label.slice(1),
+    label: adds ? adds[0].toUpperCase() + adds.slice(1) : 'Add',
     change: (changed) => answer(name, changed, question),
   })}
   ${searched(question, entries)}`;

@@ -55,6 +55,8 @@ export interface DraftContext {
 
   // the user's own post
   topic?: string;
+  /** No topic is known, and `topic` only says so. */
+  hasNoTopic?: true;
   sourceRef?: string;
   commitSha?: string;
   researchSource?: ResearchSource;

@@ -38,6 +38,8 @@ export interface FeedbackEntry {
   postUrl?: string;
   postTitle?: string;
   author?: string;
+  /** It tells what happened, but not why: no rule follows from it. */
+  isUnexplained?: boolean;
   /** Kept as an example of how to write. */
   pinned?: boolean;
   at: Iso;

@@ -8,7 +8,7 @@ import type { Need, Needs } from './needs.ts';
  * The answer when a request is refused for an expected reason: a sentence for the user, and a code for the
  * caller.
  */
-export type Refusal = { ok: false; error?: string; reason?: string; code?: string };
+export type Refusal = { ok: false; error?: string; reason?: string; code?: string; isStale?: true };
 
 /** The answer to most requests. `F` lists additional members of a refusal. */
 export type IpcResult<T = unknown, F = unknown> = ({ ok: true } & T) | (Refusal & Partial<F>);

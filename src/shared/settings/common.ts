@@ -9,13 +9,13 @@ export const perDay = (limit: DailyLimit | undefined, question?: Question): Sett
   number(limit?.fallback ?? 0, { most: limit?.ceiling, ask: question });
 
 export const keywords = (step: AskingStep, id: string, placeholder = 'e.g. founder led sales'): Question =>
-  entries(step, id, 'Add keyword', placeholder);
+  entries(step, id, 'keyword', placeholder);
 
 /** A list whose entries are typed one by one. */
-export const entries = (step: AskingStep, id: string, add: string, placeholder: string): Question => ({
+export const entries = (step: AskingStep, id: string, adds: string, placeholder: string): Question => ({
   step,
   id,
-  add: `+ ${add}`,
+  adds,
   placeholder,
   sortable: true,
 });

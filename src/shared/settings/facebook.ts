@@ -32,7 +32,7 @@ export const facebook = asking(
     facebookGroups: {
       step: 'targeting',
       id: 'fb-groups-list',
-      add: '+ Add group',
+      adds: 'group',
       placeholder: 'https://www.facebook.com/groups/yourcommunity',
       hint: "Paste a group's address. I only comment in groups you've already joined. They're checked in the order listed. Optional - leave empty to use keyword search only.",
       tidy: distinct,

@@ -48,7 +48,7 @@ export const instagramDm = asking(
       id: 'ig-dm-seed-profiles-list',
       label: 'Curated profiles to check',
       remark: '(optional)',
-      add: '+ Add Instagram profile',
+      adds: 'Instagram profile',
       placeholder: 'e.g. @relevantcreator',
       hint: 'Add handles you already know. The agent checks recent engagement first, then these profiles. Enter @handle or an Instagram profile URL.',
       tidy: otherProfiles,

@@ -84,7 +84,7 @@ export const instagram = asking(
     hashtags: {
       step: 'targeting',
       id: 'hashtags-list',
-      add: '+ Add hashtag',
+      adds: 'hashtag',
       placeholder: 'e.g. productivity',
     },
     instagramSeedProfiles: {
@@ -94,7 +94,7 @@ export const instagram = asking(
       remark: '- Optional',
       intro:
         'Add Instagram handles you already know. The agent also curates this list automatically, and you can manage it from Actions.',
-      add: '+ Add profile',
+      adds: 'profile',
       placeholder: 'e.g. relevantcreator',
       tidy: otherProfiles,
       wants: PROFILE,

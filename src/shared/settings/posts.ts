@@ -115,7 +115,7 @@ export const RESEARCH_STEP = {
 };
 
 export const topics = (id: string): Question => ({
-  ...entries('targeting', id, 'Add topic', 'e.g. AI in production'),
+  ...entries('targeting', id, 'topic', 'e.g. AI in production'),
   awaiting: 'Your agent is picking out some sample topics for you…',
 });
 

@@ -45,8 +45,8 @@ export interface Question {
   secret?: true;
   /** The options to choose from: one for a text, several for a list. */
   cards?: Card[];
-  /** Label of the button that adds a row to a list. */
-  add?: string;
+  /** What the button of a list adds, as in "Add group". */
+  adds?: string;
   sortable?: true;
   /** Shown in place of an empty list while the agent's voice is being generated. */
   awaiting?: string;

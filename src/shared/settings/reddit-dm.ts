@@ -61,7 +61,7 @@ export const redditDm = asking(
       id: 'rd-dm-threads-list',
       label: 'Source threads',
       remark: '(paste Reddit post links - the agent DMs the people in those threads)',
-      add: '+ Add thread link',
+      adds: 'thread link',
       placeholder: 'Post URL or share link, e.g. https://www.reddit.com/r/somesub/comments/…',
       hint: 'The strongest source: every commenter already wrote something your DM can genuinely reference. e.g. a thread where people discuss the problem you solve.',
     },

@@ -25,7 +25,7 @@ export const SUBREDDITS = list([], {
 export const subredditRows = (id: string): Question => ({
   step: 'targeting',
   id,
-  add: '+ Add subreddit',
+  adds: 'subreddit',
   placeholder: 'e.g. SaaS',
   tidy: distinct,
   wants: 'the name of a subreddit',

@@ -31,9 +31,14 @@ const WRITTEN_BY_PEOPLE = [
 
 /** The site restricts the account. Anything that agents do there now makes it worse. */
 export class RestrictionError extends Error {
+  /** Only invitations have reached their limit. */
+  readonly ofInvitations: boolean;
+
+  /** `phrase` is what the site says. */
   constructor(phrase: string) {
     super(`LinkedIn safety stop: ${phrase}`);
     this.name = 'RestrictionError';
+    this.ofInvitations = /invitation limit|weekly limit/i.test(phrase);
   }
 }
 

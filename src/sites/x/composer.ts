@@ -104,13 +104,14 @@ export async function discardAfter<T>(page: Page, selector: string, send: () => 
   }
 }
 
-/** What happened to the text, for the log; null when there was nothing to discard. */
-function describeDiscard(discard: Discard | undefined): string | null {
-  if (!discard?.hadComposer) return null;
-  if (discard.error) return `Could not discard the unsent draft: ${discard.error}`;
-  return discard.cleared
-    ? 'Discarded the unsent draft.'
+/** Undefined when there was nothing to discard. */
+function describeDiscard({ hadComposer, cleared, error }: Discard): PublishingError['draftDiscard'] {
+  if (!hadComposer) return undefined;
+  if (cleared) return { told: 'Discarded the unsent draft.', isLeft: false };
+  const told = error
+    ? `Could not discard the unsent draft: ${error}`
     : 'Could not clear the unsent draft from the composer.';
+  return { told, isLeft: true };
 }
 
 async function emptyAndClose(page: Page, selector: string): Promise<Discard> {

@@ -111,7 +111,7 @@ test('a feed that is down or empty is read again the next time', async () => {
   world.productHunt.trouble = undefined;
   world.productHunt.launches = [];
   await runAdapter(ADAPTERS['product-hunt'], null, context);
-  expect(lines).toContain('⚠️ Product Hunt feed unreachable: HTTP 503');
+  expect(lines).toContain('⚠️ Product Hunt feed unreachable: the site answered with HTTP 503');
   expect(lines).toContain('⚠️ Product Hunt feed returned no launches');
   world.productHunt.launches = [{ id: 1, name: 'Tool' }];
   expect(await runAdapter(ADAPTERS['product-hunt'], null, context)).toHaveLength(1);

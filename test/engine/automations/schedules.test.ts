@@ -64,7 +64,11 @@ test('a recurring schedule is saved, takes effect at once and replaces the const
   const off = { agentId: 'a', schedule: { ...recurring, enabled: false }, expectedRevision: 1 };
   expect(await ask('save-recurring-automation', off)).toMatchObject({ schedule: { revision: 2 } });
   expect(stored()).toMatchObject({ schedulerOn: false, pausedAt: at(NOW), nextRunAt: null });
-  expect(await ask('save-recurring-automation', off)).toEqual({ ok: false, error: CHANGED });
+  expect(await ask('save-recurring-automation', off)).toEqual({
+    ok: false,
+    error: CHANGED,
+    isStale: true,
+  });
 });
 
 test.each<[string, object]>([
@@ -83,7 +87,7 @@ test.each<[string, object]>([
   const { ask, store } = automations(NOW, agents);
   const before = store.loadAgents();
   const schedule = { agentId: 'a', ...payload } as never;
-  expect(await ask('save-recurring-automation', schedule)).toEqual({ ok: false, error });
+  expect(await ask('save-recurring-automation', schedule)).toMatchObject({ ok: false, error });
   expect(store.loadAgents()).toEqual(before);
 });
 
@@ -106,7 +110,7 @@ test.each<[string, object]>([
   const agents = [agent(), agent({ id: 'r', platform: 'reddit-post' })];
   const { ask, store } = automations(NOW, agents);
   const request = { agentId: 'a', schedule: window, ...payload } as never;
-  expect(await ask('save-temporary-automation', request)).toEqual({ ok: false, error });
+  expect(await ask('save-temporary-automation', request)).toMatchObject({ ok: false, error });
   expect(store.loadScheduledRuns()).toEqual({});
 });
 
@@ -150,7 +154,7 @@ test('a one-time window consists of its runs, and replaces the recurring schedul
   });
   expect(runs().map(({ status }) => status)).toEqual(Array(5).fill('paused'));
   expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T11:00'));
-  expect(await mutate('resume', 1)).toEqual({ ok: false, error: CHANGED });
+  expect(await mutate('resume', 1)).toEqual({ ok: false, error: CHANGED, isStale: true });
   expect(await mutate('resume', 2)).toMatchObject({ ok: true });
   expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T14:00'));
 
@@ -212,7 +216,7 @@ test('a recurring schedule is paused, resumed and cancelled', async () => {
     catalog: { items: [{ schedulerOn: false, recurring: { enabled: false, revision: 3, nextRunAt: null } }] },
   });
   expect(stored()).toMatchObject({ pausedAt: at(NOW) });
-  expect(await mutate('pause', 2)).toEqual({ ok: false, error: CHANGED });
+  expect(await mutate('pause', 2)).toEqual({ ok: false, error: CHANGED, isStale: true });
   expect(await mutate('stop')).toEqual({ ok: false, error: 'Invalid schedule action' });
   expect(await mutate('pause', 3, 'none')).toEqual({ ok: false, error: 'Schedule not found' });
   expect(await mutate('cancel', 3)).toMatchObject({ catalog: { items: [{ recurring: null }] } });

@@ -18,10 +18,10 @@ import { sessionBar, startSessionBar } from './session-bar.ts';
 import './actions.css';
 
 const WIDE_KEY = 'tarvo.browserLogWide';
-const IDLE = 'Idle — no agent running';
 
 const browser = {
-  label: IDLE,
+  /** What is done there now; empty between runs. */
+  label: '',
   /** The agent whose name is in the label. */
   agentId: null as string | null,
   url: '',
@@ -108,7 +108,7 @@ function rest(agentId?: string): void {
   const [next, ...others] = runningIds();
   // Another agent may only have published a text, while the run that is shown continues.
   if (next && agentId !== browser.agentId) return;
-  browser.label = next ? nameRun(others.length === 0 ? state.agentsMap.get(next) : undefined) : IDLE;
+  browser.label = next ? nameRun(others.length === 0 ? state.agentsMap.get(next) : undefined) : '';
   browser.agentId = next ?? null;
   bar.draw();
 }
@@ -118,7 +118,7 @@ const nameRun = (agent?: LiveAgent) =>
 
 const bar = region(() => {
   // The agent's name is only known once its run is using the browser.
-  const label = browser.label === IDLE && runningIds().size > 0 ? 'Agent running…' : browser.label;
+  const label = browser.label || (runningIds().size > 0 ? nameRun() : 'Idle — no agent running');
   return html`<header class="browser-bar">
     <h1 id="browser-agent" class="cut" data-tip=${label}>${label}</h1>
     <span id="browser-url" class="cut" data-tip=${browser.url || nothing}>${browser.url}</span>

@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
-import { type LiveAgent, messageOf } from '../../../shared/shared.ts';
+import { type LiveAgent, messageOf, StaleError } from '../../../shared/shared.ts';
 import { alertDialog, openModal, type Tab, tabs } from '../../kit/kit.ts';
 import type { ScheduleForm } from './form.ts';
 import { oneTimeForm } from './one-time-form.ts';
@@ -27,7 +27,7 @@ interface Editor {
   schedules: Schedules;
   forms: Record<Kind, ScheduleForm>;
   /** Why the last attempt to save a form was refused. */
-  refusals: Partial<Record<Kind, string>>;
+  refusals: Partial<Record<Kind, Error>>;
 }
 
 export async function openEditor(agent: LiveAgent): Promise<void> {
@@ -73,7 +73,7 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
       try {
         await forms[saved].save();
       } catch (error) {
-        refusals[saved] = messageOf(error);
+        refusals[saved] = error as Error;
         return;
       }
       modal.close();
@@ -117,10 +117,10 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
     </form>`;
   };
 
-  const explained = (refusal: string) =>
-    /changed since|stale_revision/i.test(refusal)
+  const explained = (refusal: Error) =>
+    refusal instanceof StaleError
       ? html`This schedule changed elsewhere. <button class="link" ?disabled=${isBusy} @click=${() => work(load)}>Reload latest</button>`
-      : refusal;
+      : refusal.message;
 
   const modal = openModal({
     id: 'automation-modal',

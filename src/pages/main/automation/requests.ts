@@ -1,7 +1,7 @@
 // Requests about schedules. The main process checks each change, and refuses those that are based on an
 // outdated version.
 
-import { type CatalogItem, type IpcResult, messageOf } from '../../../shared/shared.ts';
+import { type CatalogItem, type IpcResult, messageOf, StaleError } from '../../../shared/shared.ts';
 import { alertDialog } from '../../kit/kit.ts';
 import { readAgent } from '../state.ts';
 import { readWindows } from './windows.ts';
@@ -9,7 +9,10 @@ import { readWindows } from './windows.ts';
 /** Turns a refusal into an error with a message for the user. */
 export async function granted<T>(request: Promise<IpcResult<T>>): Promise<T> {
   const answer = await request;
-  if (!answer.ok) throw new Error(answer.error || 'Could not update automation');
+  if (!answer.ok) {
+    const error = answer.error || 'Could not update automation';
+    throw answer.isStale ? new StaleError(error) : new Error(error);
+  }
   return answer;
 }
 

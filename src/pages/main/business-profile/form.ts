@@ -1,14 +1,13 @@
 // The form of the business profile. Pure functions.
 
 import { type Agent, EMAIL_TONE, LEAST_DESCRIPTION, type ProfileFields } from '../../../shared/shared.ts';
-import { NO_NAME, outreachProfileDisplayName } from './name.ts';
+import { givenName } from './name.ts';
 
 export type ProfileForm = Required<Omit<ProfileFields, 'emailAccountId'>> & { emailAccountId: string };
 
 export function profileForm(profile?: Agent): ProfileForm {
-  const name = outreachProfileDisplayName(profile?.personaName);
   return {
-    businessName: name === NO_NAME ? '' : name,
+    businessName: givenName(profile?.personaName),
     productUrl: profile?.productUrl ?? '',
     businessDescription: profile?.productDesc || profile?.personaBio || '',
     proofPoints: profile?.proofPoints ?? '',

@@ -2,13 +2,14 @@
 
 import type { Agent } from '../../../shared/shared.ts';
 
-export const NO_NAME = 'Business Profile';
+/** Profiles of earlier versions have names that say what they do. */
+const EARLIER_DEFAULT = /^(email outreach( (agent|researcher))?|business profile)$/i;
 
-/** Older profiles have names that describe their purpose, which are not shown. */
-export function outreachProfileDisplayName(name: string | undefined): string {
-  const given = name?.trim() ?? '';
-  return /^(email outreach( (agent|researcher))?)?$/i.test(given) ? NO_NAME : given;
-}
+/** The name that the user has given; empty without one. */
+export const givenName = (name = ''): string => name.trim().replace(EARLIER_DEFAULT, '');
+
+export const outreachProfileDisplayName = (name: string | undefined): string =>
+  givenName(name) || 'Business Profile';
 
 export function profileText({ productDesc, personaBio }: Agent): string {
   return productDesc || personaBio || '';

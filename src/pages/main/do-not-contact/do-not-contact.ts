@@ -38,9 +38,7 @@ export function openSuppressionModal(mode: SuppressionMode): void {
     if (!input) return;
     const answer = await list.add(input);
     if (!answer.ok) {
-      report = /^no valid/i.test(answer.error ?? '')
-        ? list.nothingValid
-        : `Could not save: ${answer.error || 'unknown error'}`;
+      report = answer.invalid ? list.nothingValid : `Could not save: ${answer.error || 'unknown error'}`;
       return modal.draw();
     }
     // The user may already have typed the next entries.

@@ -71,7 +71,7 @@ async function press(): Promise<boolean> {
     agent.scrapedSite = { ...answer, requestedUrl: url };
     return true;
   }
-  const reason = (answer.error || 'Could not read site').replace(/^HTTP \d+$/, 'the site answered with $&');
+  const reason = answer.error || 'Could not read site';
   warning = `${reason.charAt(0).toUpperCase()}${reason.slice(1)}. No problem, you can describe it in the chat instead.`;
   draw();
   return false;

@@ -47,9 +47,6 @@ function browserWindow(attempt: Attempt) {
   </section>`;
 }
 
-/** Removes step numbers from messages, since they differ between the two paths. */
-const OTHER_STEP = / in step [\d/]+/;
-
 const retrying = (label: string, { isLive: hasLooked }: Kind) => html`<p class="joined-row">
   <button type="button" class="button" id="btn-search-again" @click=${findAnother}>${icon('refresh')} ${label}</button>
   ${hasLooked ? html`<button type="button" class="button" id="btn-change-search" @click=${changeSearch}>Change what it looks for</button>` : nothing}
@@ -82,7 +79,7 @@ function finding({ kind, nudge, problem, hasWrongAccount }: Attempt) {
   }
   if (problem) {
     return html`<section class="outcome" role="alert">
-      <p class="remark bad" id="trial-finding-text">${icon('warn')} ${problem.replace(OTHER_STEP, '')}</p>
+      <p class="remark bad" id="trial-finding-text">${icon('warn')} ${problem}</p>
       ${hasWrongAccount ? changingAccount : retrying('Try again', kind)}
     </section>`;
   }

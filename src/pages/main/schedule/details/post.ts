@@ -154,8 +154,7 @@ export function openPost(event: Post): void {
   const isPlanned = () => !hasFailed() && !context.awaitsApproval;
 
   const modal: Overlay = openDetail({
-    title: () =>
-      hadFailed && !hasFailed() ? event.title.replace(/^(Failed|Missed)/, 'Scheduled') : event.title,
+    title: () => (hadFailed && !hasFailed() ? `Scheduled ${isReply ? 'reply' : 'post'}` : event.title),
     look: () => (hasFailed() ? 'bad' : context.awaitsApproval ? 'waiting' : 'accent'),
     meta: scheduledMeta(event, () => modal.draw()),
     body: () => html`<div class="scheduled-text" @focusout=${left}>
