@@ -250,7 +250,7 @@ test('addresses are added to the suppression list and removed from it', async ()
   const field = '.suppression textarea';
   await main.page.type(field, 'northwind.example');
   await main.page.keyboard.press('Enter');
-  await main.reads('.toast', 'Enter a valid email address.');
+  await main.reads('#email-suppression-report', 'Enter a valid email address.');
   await main.page.focus(field);
   await main.page.keyboard.press('Home');
   await main.page.keyboard.type('Ada@');

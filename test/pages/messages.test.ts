@@ -516,7 +516,7 @@ test('people are added to the list and removed from it', async () => {
   await main.click('#suppression-add');
   await main.reads('#suppression-report', 'Skipped 5 lines that were not X handles or profile URLs: 1, 2, 3');
   await main.reads('.toast', 'Added. 1 queued draft dropped.');
-  expect(await typed()).toBe('');
+  expect(await typed()).toBe(invalid.join('\n'));
   await main.click('.suppression button[aria-label="Remove @grumpy"]');
   await answer('Remove');
   await main.reads('.toast', 'The disk is full.');

@@ -14,17 +14,23 @@ import {
   showSimpleToast,
   workButton,
 } from '../../kit/kit.ts';
-import { type Entry, SUPPRESSION_MODES, type SuppressionMode } from './lists.ts';
+import { PEOPLE_LISTS, type PeopleList } from './lists.ts';
 import './do-not-contact.css';
-
-/** Kept when the modal is closed, since collecting many people takes long. */
-const typed = { linkedin: '', x: '' };
 
 /** At most this many unreadable lines are listed in the error. */
 const NAMED = 3;
 
-export function openSuppressionModal(mode: SuppressionMode): void {
-  const list = SUPPRESSION_MODES[mode];
+export const openLinkedinSuppression = () => open(PEOPLE_LISTS.linkedin);
+export const openXSuppression = () => open(PEOPLE_LISTS.x);
+export const openEmailSuppression = () => open(PEOPLE_LISTS.email);
+
+/** What was typed, by the title above it. It is kept when the dialog closes: such lists take long to paste. */
+const typed = new Map<string, string>();
+
+function open<Entry>(list: PeopleList<Entry>): void {
+  const { id, kicker } = list;
+  const field = () => typed.get(kicker) ?? '';
+  const [[heading, nameOf], ...facts] = Object.entries(list.columns);
   let entries: Entry[] | 'failed' | undefined;
   let report = '';
 
@@ -34,58 +40,74 @@ export function openSuppressionModal(mode: SuppressionMode): void {
   }
 
   async function add(): Promise<void> {
-    const input = typed[mode].trim();
-    if (!input) return;
-    const answer = await list.add(input);
+    const input = field();
+    if (!input.trim()) return;
+    const answer = await list.add(input.trim());
+    const { invalid } = answer;
     if (!answer.ok) {
-      report = answer.invalid ? list.nothingValid : `Could not save: ${answer.error || 'unknown error'}`;
+      report = invalid ? list.nothingValid : `Could not save: ${answer.error || 'unknown error'}`;
       return modal.draw();
     }
-    // The user may already have typed the next entries.
-    if (typed[mode].trim() === input) typed[mode] = '';
-    const { invalid = [], retracted = 0 } = answer;
-    const named = invalid.slice(0, NAMED).join(', ');
-    report = named && `Skipped ${several(invalid.length, 'line')} that were not ${list.noun}: ${named}`;
-    modal.draw();
+    // Unreadable lines stay, since nobody in them is protected yet. The user may have typed the next ones already.
+    if (field() === input) typed.set(kicker, answer.invalid.join('\n'));
+    const named = answer.invalid.slice(0, NAMED).join(', ');
+    report =
+      named && `Skipped ${several(answer.invalid.length, 'line')} that were not ${list.noun}: ${named}`;
+    const { retracted = 0 } = answer;
     if (retracted > 0) showSimpleToast(`Added. ${several(retracted, 'queued draft')} dropped.`);
     else if (list.nothingDropped) showSimpleToast(list.nothingDropped);
     await read();
   }
 
+  /** Asks first: a person who is taken off the list by mistake gets messages, and nobody notices. */
   async function remove(entry: Entry): Promise<void> {
-    if (!(await mayRemove(list.label(entry), list.afterRemoval))) return;
+    const question = `Remove ${nameOf(entry)} from this list?\n\n${list.afterRemoval}`;
+    if (!(await confirmDialog(question, { yes: 'Remove', danger: true }))) return;
     await isDone(list.remove(entry));
     await read();
   }
 
   const modal: Overlay = openModal({
-    id: 'suppression-modal',
-    title: 'Do not contact',
-    kicker: list.kicker,
+    id: `${id}-modal`,
+    title: list.title,
+    kicker,
     size: 'wide',
     sticky: true,
-    guarded: () => typed[mode].trim() !== '',
-    mayClose: mayLeaveUnadded,
+    guarded: () => field().trim() !== '',
+    // Agents may still write to people who were typed and not added.
+    mayClose: () =>
+      confirmDialog('What you typed is not on the list yet. Close without adding it?', {
+        yes: 'Close',
+        no: 'Keep editing',
+        danger: true,
+      }),
     body: () => html`<div class="suppression">
       <p><b>${list.lede}</b> ${list.explanation}</p>
       <div class="field">
         <textarea
-          id="suppression-input"
+          id="${id}-input"
           class="input"
           rows="3"
           aria-label="People to add"
-          aria-describedby="suppression-report"
+          aria-describedby="${id}-report"
           placeholder=${list.placeholder}
+          spellcheck="false"
+          autocomplete="off"
           autofocus
-          .value=${typed[mode]}
+          .value=${field()}
           @input=${(event: Event) => {
-            typed[mode] = (event.target as HTMLTextAreaElement).value;
+            typed.set(kicker, (event.target as HTMLTextAreaElement).value);
             modal.draw();
+          }}
+          @keydown=${(event: KeyboardEvent) => {
+            if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+            event.preventDefault();
+            add();
           }}
         ></textarea>
         <div class="add">
-          <p id="suppression-report" class="remark waiting" role="status">${report ? html`${icon('warn')}<span>${report}</span>` : nothing}</p>
-          ${workButton({ label: 'Add', id: 'suppression-add', run: add })}
+          <p id="${id}-report" class="remark waiting" role="status">${report ? html`${icon('warn')}<span>${report}</span>` : nothing}</p>
+          ${workButton({ label: 'Add', id: `${id}-add`, run: add })}
         </div>
       </div>
       ${table()}
@@ -96,39 +118,17 @@ export function openSuppressionModal(mode: SuppressionMode): void {
   function table() {
     if (!entries) return loadingState();
     if (entries === 'failed') return failedState('The list could not be read.', read);
-    if (entries.length === 0) return emptyState({ icon: 'hand', text: 'Nobody on the list yet.' });
+    if (entries.length === 0) return emptyState({ icon: 'hand', text: list.empty });
     return html`<table>
-      <thead><tr><th>Profile</th><th>Added</th><th><span class="unseen">Remove</span></th></tr></thead>
+      <thead><tr><th>${heading}</th>${facts.map(([name]) => html`<th>${name}</th>`)}<th><span class="unseen">Remove</span></th></tr></thead>
       <tbody>${entries.map((entry) => {
-        const name = list.label(entry);
+        const name = nameOf(entry);
         return html`<tr>
           <td><span class="cut" data-tip=${name}>${name}</span></td>
-          <td>${dateOf(entry.addedAt)}</td>
+          ${facts.map(([, tell]) => html`<td>${tell(entry)}</td>`)}
           <td><button class="button small quiet" aria-label="Remove ${name}" @click=${() => remove(entry)}>Remove</button></td>
         </tr>`;
       })}</tbody>
     </table>`;
   }
-}
-
-/** Asks first. If a person is removed by mistake, they get messages again, and nobody notices. */
-export function mayRemove(who: string, afterwards: string): Promise<boolean> {
-  return confirmDialog(`Remove ${who} from this list?\n\n${afterwards}`, { yes: 'Remove', danger: true });
-}
-
-/**
- * Asks before the modal is closed if typed names were not added, since agents may still write to these
- * people.
- */
-export function mayLeaveUnadded(): Promise<boolean> {
-  return confirmDialog('What you typed is not on the list yet. Close without adding it?', {
-    yes: 'Close',
-    no: 'Keep editing',
-    danger: true,
-  });
-}
-
-function dateOf(time: string): string {
-  const at = Date.parse(time);
-  return Number.isNaN(at) ? '·' : new Date(at).toLocaleDateString();
 }

@@ -15,4 +15,3 @@ export {
 } from './accounts.ts';
 export { eoAccountOptions } from './choices.ts';
 export { openMailboxes } from './modal.ts';
-export { openEmailSuppression } from './suppression.ts';

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, several } from '../../../shared/shared.ts';
 import { icon, type MenuItem, menuButton } from '../../kit/kit.ts';
-import { openSuppressionModal } from '../do-not-contact/do-not-contact.ts';
+import { openLinkedinSuppression, openXSuppression } from '../do-not-contact/do-not-contact.ts';
 import { openAiEditModal } from '../edit-chat/edit-chat.ts';
 import { openFindProspectsModal } from '../prospects/prospects.ts';
 import { agentsInView, view } from '../queue/queue.ts';
@@ -84,16 +84,10 @@ function menuItems(): (MenuItem | 'line')[] {
     resolved > 0 ? [{ label: `Clear resolved (${resolved})`, icon: 'check', run: clearResolved }] : [],
     [
       ...(live.some(({ platform }) => platform.startsWith('linkedin'))
-        ? [
-            {
-              label: 'LinkedIn do not contact list',
-              icon: 'hand',
-              run: () => openSuppressionModal('linkedin'),
-            } as const,
-          ]
+        ? [{ label: 'LinkedIn do not contact list', icon: 'hand', run: openLinkedinSuppression } as const]
         : []),
       ...(live.some(({ platform }) => platform === 'twitter-dm')
-        ? [{ label: 'X do not contact list', icon: 'hand', run: () => openSuppressionModal('x') } as const]
+        ? [{ label: 'X do not contact list', icon: 'hand', run: openXSuppression } as const]
         : []),
     ],
   ];

@@ -8,6 +8,7 @@ import {
   initEmailOutreachTab,
   onPlaceChange,
 } from '../campaigns/campaigns.ts';
+import { openEmailSuppression } from '../do-not-contact/do-not-contact.ts';
 import {
   emailAgents,
   emailBook,
@@ -15,7 +16,7 @@ import {
   selectedEmailCampaign,
   showEmailAgent,
 } from '../emails/emails.ts';
-import { openEmailSuppression, openMailboxes, readMailboxes } from '../mailboxes/mailboxes.ts';
+import { openMailboxes, readMailboxes } from '../mailboxes/mailboxes.ts';
 import { onAgentsChange, state } from '../state.ts';
 import { type MainTab, tabHeader } from '../tabs.ts';
 import './outreach.css';
