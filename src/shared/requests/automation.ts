@@ -46,7 +46,7 @@ export const automationRequests = {
   'reschedule-scheduled-run': answers<{ agentId: string; id: string; runAt: number }>().as(
     'rescheduleScheduledRun',
   ),
-  'run-scheduled-run-now': answers<{ agentId: string; id: string }>().as('runScheduledRunNow'),
+  'run-scheduled-run-now': answers<{ agentId: string; id: string }>().unsentAs('runScheduledRunNow'),
   'get-automation-session-state': answersBare<
     undefined,
     { paused: boolean; running: boolean; queued: number }

@@ -84,14 +84,14 @@ export const backlogRequests = {
     .needs({ ...inAgent, id, scheduledAt: positive })
     .as('rescheduleScheduledItem'),
   /** Spreads overdue items over new times. `items` is undefined when there were none. */
-  'reschedule-due-items': answers<string, { items?: ScheduledItem[] }>().as('rescheduleAllDueItems'),
-  'reschedule-item-to-now': answers<Pending, { items: ScheduledItem[] }>().as('rescheduleItemToNow'),
+  'reschedule-due-items': answers<string, { items?: ScheduledItem[] }>().unsentAs('rescheduleAllDueItems'),
+  'reschedule-item-to-now': answers<Pending, { items: ScheduledItem[] }>().unsentAs('rescheduleItemToNow'),
   'execute-scheduled-item-now': answers<Pending, Published, NotPublished>().as('executeScheduledItemNow'),
   /** Tries a failed item again, now or at a given time. */
   'retry-scheduled-item': answers<Pending & { scheduledAt?: number }>()
     .needs({ ...pending, scheduledAt: optional(positive) })
     .as('retryScheduledItem'),
-  'clear-all-scheduled': answers<string>().as('clearAllScheduled'),
+  'clear-all-scheduled': answers<string>().unsentAs('clearAllScheduled'),
   /** Covers all agents and all time unless the payload limits it. */
   'get-calendar-events': answersBare<
     { from?: number; to?: number; agentIds?: string[] } | undefined,

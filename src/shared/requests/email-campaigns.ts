@@ -292,10 +292,10 @@ export const emailCampaignRequests = {
   'email-save-campaign': answers<{ agentId: string; campaign: CampaignInput }, { id: string }>()
     .needs({ agentId: id, campaign: record() })
     .as('saveEmailCampaign'),
-  'email-update-sequence': answers<{ campaignId: string; steps: EmailSequenceStep[] }>().as(
+  'email-update-sequence': answers<{ campaignId: string; steps: EmailSequenceStep[] }>().unsentAs(
     'updateEmailSequence',
   ),
-  'email-generate-templates': answers<OnboardingConfig, { templates: EmailTemplate[] }>().as(
+  'email-generate-templates': answers<OnboardingConfig, { templates: EmailTemplate[] }>().unsentAs(
     'generateEmailTemplates',
   ),
   'find-email-prospects-now': answers<{ agentId: string; count?: number; campaignId?: string }>().as(

@@ -28,7 +28,7 @@ export const prospectingRequests = {
     { agentId: string; engage: boolean; follow: boolean; linkedAgentId?: string | null },
     RelationshipSetup
   >().as('configureXRelationships'),
-  'run-x-relationship-once': answers<{ agentId: string; linkedAgentId: string }, OneProspectRun>().as(
+  'run-x-relationship-once': answers<{ agentId: string; linkedAgentId: string }, OneProspectRun>().unsentAs(
     'runXRelationshipOnce',
   ),
 };

@@ -33,6 +33,11 @@ export interface RequestSpec<
 
 interface Naming<Payload, Answer, IsOpen extends boolean> {
   as<const Method extends string>(method: Method): RequestSpec<Payload, Answer, Method, IsOpen>;
+  /**
+   * As `as`, for a request that nothing in this version sends. It stays, since programs that were written for
+   * an earlier version may send it.
+   */
+  unsentAs<const Method extends string>(method: Method): RequestSpec<Payload, Answer, Method, IsOpen>;
   internal(): RequestSpec<Payload, Answer, null, IsOpen>;
 }
 
@@ -43,10 +48,10 @@ interface Describing<Payload, Answer>
 }
 
 function describe<Payload, Answer>(neutral: unknown): Describing<Payload, Answer> {
-  const naming = (needs?: RequestSpec<Payload, Answer, null>['needs']) => ({
-    as: <const Method extends string>(method: Method) => ({ method, neutral, needs }),
-    internal: () => ({ method: null, neutral, needs }),
-  });
+  const naming = (needs?: RequestSpec<Payload, Answer, null>['needs']) => {
+    const as = <const Method extends string>(method: Method) => ({ method, neutral, needs });
+    return { as, unsentAs: as, internal: () => ({ method: null, neutral, needs }) };
+  };
   return { ...naming(), needs: (needs) => naming(needs as Need) };
 }
 

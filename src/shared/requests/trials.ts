@@ -147,8 +147,8 @@ export const trialRequests = {
   'find-trial-email-prospect': answers<
     OnboardingConfig,
     { message: Omit<EmailQueueItem, 'footerText'>; campaignId: string }
-  >().as('findTrialEmailProspect'),
-  'regen-trial-email': answers<Ob & { messageId: string }, { subject: string; body: string }>().as(
+  >().unsentAs('findTrialEmailProspect'),
+  'regen-trial-email': answers<Ob & { messageId: string }, { subject: string; body: string }>().unsentAs(
     'regenTrialEmail',
   ),
 
