@@ -1,6 +1,7 @@
 // Collects what a run reports while it works, and describes its result in words.
 
 import {
+  type Agent,
   type AgentEvent,
   deriveRunOutcome,
   type EmitAgentEvent,
@@ -132,16 +133,20 @@ export function wordsFor(
 
 export const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';
 
-/**
- * Why the run did nothing, for the agent's card. Undefined when it did something, or when a banner already
- * tells the reason.
- */
-export function whyIdle(
-  { posts, replies, drafts, failure, loggedOut }: RunReport,
-  words: RunWords | undefined,
-): string | undefined {
-  if (posts + replies + drafts > 0 || failure || loggedOut) return undefined;
-  return words?.note ?? NOTHING_NEW;
+/** Why the run broke off, or why nothing came of it, for the agent's card. A banner asks for a missing login. */
+export function reasonsOf(
+  report: RunReport,
+  end: { killed: boolean; stopped: boolean },
+): Pick<Agent, 'idleReason' | 'breakReason'> {
+  const { posts, replies, drafts, loggedOut } = report;
+  const outcome = outcomeOf(report, end);
+  const note = wordsFor(report, end)?.note;
+  const hasBroken = outcome === 'failed' || outcome === 'watchdog_killed';
+  const isIdle = !hasBroken && !loggedOut && posts + replies + drafts === 0;
+  return {
+    idleReason: isIdle ? (note ?? NOTHING_NEW) : undefined,
+    breakReason: hasBroken ? note : undefined,
+  };
 }
 
 export const TOOK_TOO_LONG = 'The run took too long and was ended.';

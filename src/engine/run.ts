@@ -25,8 +25,9 @@ import {
   emptyReport,
   outcomeOf,
   type RunReport,
+  reasonsOf,
   resultOf,
-  whyIdle,
+  TOOK_TOO_LONG,
   wordsFor,
 } from './run-report.ts';
 import { pageWhile, type SharedPage } from './turn.ts';
@@ -96,7 +97,8 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     host.sendLog({ level: 'error', msg, agentId });
     life.letGo();
     atWork.setLastRun(agentId, { posts: 0, replies: 0, at: Date.now(), killed: true });
-    host.emit('agent-status', { agentId, running: false, stopping: false });
+    const breakReason = TOOK_TOO_LONG;
+    host.emit('agent-status', { agentId, running: false, stopping: false, breakReason });
     host.trackEvent('agent_run_killed', { agent_id: agentId, reason: hung.reason, ms: hung.ms });
     // From now on, every call to the old page fails, which makes the run end.
     await services.replacePage(hung.reason);
@@ -200,12 +202,13 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     const isLast = atWork.activeRun(agentId) === context;
     const stopped = isLast && atWork.isStopRequested(agentId);
     life.letGo();
-    const words = wordsFor(report, { killed: life.killed, stopped });
-    const idleReason = whyIdle(report, words);
+    const how = { killed: life.killed, stopped };
+    const words = wordsFor(report, how);
+    const told = reasonsOf(report, how);
     if (isLast) {
       atWork.forgetStop(agentId);
-      quietly('why a run did nothing', () => changeAgent(host.store, agentId, () => ({ idleReason })));
-      host.emit('agent-status', { agentId, running: false, stopping: false, idleReason });
+      quietly('why a run did nothing', () => changeAgent(host.store, agentId, () => told));
+      host.emit('agent-status', { agentId, running: false, stopping: false, ...told });
     }
     quietly('actions on file', () => activity.persistAgentActivity(agent, context.runId, startedAt));
     quietly("copy to the user's database", services.syncSoon);
@@ -224,7 +227,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
         runId: context.runId,
         endedAt,
         durationMs: endedAt - startedAt,
-        outcome: outcomeOf(report, { killed: life.killed, stopped }),
+        outcome: outcomeOf(report, how),
         posts,
         publicActions: replies,
         directActions: 0,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { emptyReport, type RunReport, whyIdle, wordsFor } from '../../src/engine/run-report.ts';
+import { emptyReport, type RunReport, reasonsOf, wordsFor } from '../../src/engine/run-report.ts';
 
 const ended = { killed: false, stopped: false };
 
@@ -14,12 +14,12 @@ test.each<[Partial<RunReport>, Partial<typeof ended>, string | undefined]>([
   expect(wordsFor({ ...emptyReport(), ...report }, { ...ended, ...end })?.note).toBe(note);
 });
 
-test.each<[Partial<RunReport>, unknown]>([
-  [{}, expect.stringMatching(/^Nothing new that fits/)],
-  [{ heldBack: '10 drafts wait.' }, '10 drafts wait.'],
-  [{ heldBack: '10 drafts wait.', replies: 1 }, undefined],
-  [{ loggedOut: true }, undefined],
-])('the card of an agent whose run ended with %o says %o', (some, reason) => {
-  const report = { ...emptyReport(), ...some };
-  expect(whyIdle(report, wordsFor(report, ended))).toEqual(reason);
+test.each<[Partial<RunReport>, ReturnType<typeof reasonsOf>]>([
+  [{}, { idleReason: expect.stringMatching(/^Nothing new that fits/) }],
+  [{ heldBack: '10 drafts wait.' }, { idleReason: '10 drafts wait.' }],
+  [{ heldBack: '10 drafts wait.', replies: 1 }, {}],
+  [{ loggedOut: true }, {}],
+  [{ failure: { error: 0, message: 'No keywords' } }, { breakReason: 'No keywords' }],
+])('the card of an agent whose run ended with %o says %o', (some, told) => {
+  expect(reasonsOf({ ...emptyReport(), ...some }, ended)).toEqual(told);
 });

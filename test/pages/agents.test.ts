@@ -354,13 +354,11 @@ test('an agent that found nothing says so and can be started again', async () =>
 
 test('the reason why a run ended early is shown on the card until the next run', async () => {
   await open([maya], { answers: { runNow: { ok: true } } });
-  const tell = (running: boolean) => main.send('agent-status', { agentId: 'maya', running });
-  const fail = (msg: string) => main.send('log', { level: 'error', msg, agentId: 'maya', ts: 1 });
-  await fail('A text that was scheduled did not go out.');
+  const tell = (running: boolean, breakReason?: string) =>
+    main.send('agent-status', { agentId: 'maya', running, breakReason });
   await tell(true);
-  await fail('Agent error: Ollama does not answer.');
   expect(await main.texts('.banner')).toEqual([]);
-  await tell(false);
+  await tell(false, 'Ollama does not answer.');
   await main.reads('.banner p', 'The last run broke off Ollama does not answer.');
   await main.click('.banner button');
   expect(await main.called('runNow')).toEqual(['maya']);

@@ -325,8 +325,11 @@ test.each<[CampaignOutlook, RegExp]>([
     { kind: 'full', count: 10, at: new Date(2026, 2, 6, 2).getTime() },
     /^Has its 10 people of today\. Goes on Mar 6 at 2/,
   ],
-  [{ kind: 'searching' }, /^Looks for people now/],
-])('a card says what its campaign is doing: %j', async (outlook, text) => {
+  [
+    { kind: 'searching', trouble: 'No language model answers.' },
+    /^Looks for people now.* The last search brought nobody new: No language model answers\.$/,
+  ],
+])('a card says what its campaign is at: %j', async (outlook, text) => {
   await open([campaign('c1', { outlook })]);
   await main.reads('.campaign-card .outlook', text);
   await main.click('.campaign-card .open');

@@ -339,37 +339,7 @@ describe('while e-mails are being sent', () => {
   });
 });
 
-test('a search without results says why, if the user is waiting for its drafts', async () => {
-  await open([], { findEmailProspectsNow: { ok: true } });
-  const notice = '.inbox-notice';
-  const run = (running: boolean) => main.send('agent-status', { agentId: 'profile', running });
-  const tell = (msg: string) => main.send('log', { level: 'warn', msg, agentId: 'profile', ts: Date.now() });
-  const isSilent = () => main.page.waitForFunction((css) => !document.querySelector(css), {}, notice);
-
-  await run(true);
-  await tell('No language model answers.');
-  await run(false);
-  await main.reads(notice, 'The last search brought no new drafts. No language model answers.');
-
-  await run(true);
-  await isSilent();
-  await main.send('outreach-email-updated', { agentId: 'profile', messageId: 'a', status: 'pending_review' });
-  await tell('No language model answers.');
-  await run(false);
-  await main.click('.campaign-head button::-p-text(Find prospects)');
-  await main.called('findEmailProspectsNow');
-  await run(true);
-  await isSilent();
-  await run(false);
-  await main.reads(notice, /Nobody new turned up/);
-
-  // A search that started automatically needs no notice.
-  await run(true);
-  await run(false);
-  await isSilent();
-});
-
-test('an e-mail gets a planned time, which cannot be in the past', async () => {
+test('an e-mail gets a time of its own, which has not passed', async () => {
   await open([email('a')], {
     getEmailScheduleDefault: { ok: true, whenMs: 0, zone: '', basis: 'user', localLabel: '' },
     scheduleEmailSend: { ok: true, scheduledAt: '2030-05-06T09:00:00.000Z' },

@@ -103,6 +103,7 @@ export function campaign(id: string, fields: Partial<CampaignOverview> = {}): Ca
     updated_at: '2026-03-01T08:00:00.000Z',
     launched_at: null,
     completed_at: null,
+    found_nobody: null,
     settings: null,
     contextSnapshot: null,
     listMeta: null,

@@ -3,7 +3,14 @@
 
 import { mostUnreviewed, type StoredCampaign } from '../../email/email.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
-import { several } from '../../shared/shared.ts';
+import {
+  type AgentEvents,
+  type EmitAgentEvent,
+  friendlyRunError,
+  messageOf,
+  quietly,
+  several,
+} from '../../shared/shared.ts';
 import { rest, say, sayHeldBack, siteRestsUntil } from '../common/common.ts';
 import { pauseNow, spareDoubted, takeOn } from '../prospecting/prospecting.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
@@ -25,9 +32,24 @@ const LAST_START_MS = 11 * 60_000;
 const BETWEEN_DRAFTS = { ms: 8_000, spread: 4_000 };
 const BETWEEN_ROWS = { ms: 7_000, spread: 3_000 };
 
-/** Returns the e-mails that were drafted for people found in this run. */
-export async function runCycle(work: EmailWork): Promise<string[]> {
-  const { emit, config, stateFile } = work;
+export const NOBODY =
+  'No good-fit prospect with a findable email this round. Try broadening your ICP or adding a local search like "plumbers in Austin TX".';
+
+export interface Search {
+  /** The e-mails that were drafted for people found in this run. */
+  drafts: string[];
+  /** What kept the run from finding somebody. */
+  obstacle?: string;
+}
+
+export async function runCycle(given: EmailWork): Promise<Search> {
+  const { config, stateFile, emails, agentId } = given;
+  let obstacle: string | undefined;
+  const emit: EmitAgentEvent = (name, data) => {
+    if (name === 'held-back') obstacle = (data as AgentEvents['held-back']).reason;
+    given.emit(name, data);
+  };
+  const work = { ...given, emit };
   const startedAt = performance.now();
   const isLate = () => performance.now() - startedAt > LAST_START_MS;
   emit('status', 'running');
@@ -41,19 +63,36 @@ export async function runCycle(work: EmailWork): Promise<string[]> {
     const reason = pause ?? 'Campaign is paused or unavailable — no outreach work ran.';
     // A user who started the run wants to know why it finds nobody, so this is shown as a warning.
     sayHeldBack(work, reason, config.force ? 'warn' : 'info');
+    if (config.force && config.forceCampaignId) noteSearch(work, config.forceCampaignId, reason);
     emit('status', 'idle');
-    return [];
+    return { drafts: [], obstacle };
   }
   resetLlmStats(config);
+  const found = () => emails.draftedToday(agentId, campaign.id);
+  const before = found();
+  noteSearch(work, campaign.id, null);
   let outcome: Outcome = { isComplete: false, drafts: [] };
   try {
     await draftDueFollowUps(work, isLate);
     if (!isLate()) outcome = await workFor(() => asItIsNow(work, campaign), isLate);
+    // Who has not asked for people is not told each time that there are none.
+    const isAwaited = config.force && config.prospectsOverride !== 0 && campaign.source === 'organic';
+    if (isAwaited && outcome.isComplete) obstacle ??= NOBODY;
+  } catch (error) {
+    obstacle = friendlyRunError(messageOf(error));
+    throw error;
   } finally {
+    if (obstacle && found() === before) noteSearch(work, campaign.id, obstacle);
     emit('status', 'idle');
     say(work, outcome.isComplete ? 'Cycle complete.' : 'Cycle ended early.');
   }
-  return outcome.drafts;
+  return { drafts: outcome.drafts, obstacle };
+}
+
+/** The campaign's page shows the reason until the next search. */
+function noteSearch({ emails, emit }: EmailWork, campaignId: string, foundNobody: string | null): void {
+  quietly('what came of a search', () => emails.noteSearch(campaignId, foundNobody));
+  emit('outreach-email-updated', {});
 }
 
 interface Outcome {
@@ -158,7 +197,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
 
   const sources = enabledAdapters(config);
   if (sources.length === 0) {
-    say(work, 'No discovery sources configured — nothing to search.', 'warn');
+    sayHeldBack(work, 'No discovery sources configured — nothing to search.', 'warn');
     return { isComplete: false, drafts: [] };
   }
   const left = target - fromList;

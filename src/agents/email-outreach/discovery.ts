@@ -1,7 +1,7 @@
 // New businesses and people for a campaign, from two of its sources a run, so that all have their turn.
 
 import { messageOf } from '../../shared/shared.ts';
-import { heedLimit, restMinutes, say } from '../common/common.ts';
+import { heedLimit, restMinutes, say, sayHeldBack } from '../common/common.ts';
 import { isOpen, isPostponed } from '../prospecting/prospecting.ts';
 import type { DiscoveryContext, ProspectCandidate } from './candidate.ts';
 import { type CampaignWork, LIMITS, researchContext } from './settings.ts';
@@ -48,7 +48,7 @@ export async function discover(
     } catch (error) {
       if ((error as Error | undefined)?.name === 'RateLimitError') {
         heedLimit(work, 'google');
-        say(
+        sayHeldBack(
           work,
           `${source.label} showed rate-limit/captcha signs — backing off ${restMinutes('google')} min.`,
           'warn',

@@ -2,9 +2,9 @@
 // to each, with follow-ups. Nothing is sent before the user has reviewed it.
 
 import type { AgentModule } from '../../engine/engine.ts';
-import type { EmailOutreachConfig, EmitAgentEvent, LogEntry } from '../../shared/shared.ts';
+import type { EmailOutreachConfig } from '../../shared/shared.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
-import { runCycle } from './cycle.ts';
+import { NOBODY, runCycle } from './cycle.ts';
 import { recipientOf } from './follow-ups.ts';
 import { listRequests } from './lists/requests.ts';
 import { completed, type EmailAgentServices, settings } from './settings.ts';
@@ -12,9 +12,6 @@ import { loadState, type State, saveState } from './state.ts';
 import { writeEmail } from './writing.ts';
 
 export type { EmailAgentServices } from './settings.ts';
-
-const NOBODY =
-  'No good-fit prospect with a findable email this round. Try broadening your ICP or adding a local search like "plumbers in Austin TX".';
 
 export function createEmailOutreach(services: EmailAgentServices): AgentModule<EmailOutreachConfig, State> {
   const { emails } = services;
@@ -30,14 +27,9 @@ export function createEmailOutreach(services: EmailAgentServices): AgentModule<E
       // however many drafts wait.
       async findOne(work) {
         const openPage = async () => work.page;
-        let trouble = '';
-        const emit: EmitAgentEvent = (name, data) => {
-          const { level, msg } = data as Partial<LogEntry>;
-          if (name === 'log' && level === 'warn' && msg) trouble = msg;
-          work.emit(name, data);
-        };
-        const [messageId] = await runCycle(completed({ ...work, emit, openPage }, services));
-        return messageId ? { ok: true, messageId } : { ok: false, error: trouble || NOBODY };
+        const { drafts, obstacle } = await runCycle(completed({ ...work, openPage }, services));
+        const [messageId] = drafts;
+        return messageId ? { ok: true, messageId } : { ok: false, error: obstacle || NOBODY };
       },
       async rewrite(work, messageId) {
         const message = emails.getMessage(String(messageId));

@@ -17,7 +17,10 @@ export interface OutlookServices {
   isListUnderWay(campaignId: string): boolean;
 }
 
-type Campaign = Pick<StoredCampaign, 'id' | 'agent_id' | 'status' | 'source' | 'settings' | 'launched_at'>;
+type Campaign = Pick<
+  StoredCampaign,
+  'id' | 'agent_id' | 'status' | 'source' | 'settings' | 'launched_at' | 'found_nobody'
+>;
 
 export function campaignOutlook(
   campaign: Campaign,
@@ -26,6 +29,7 @@ export function campaignOutlook(
   now: Ms = Date.now(),
 ): CampaignOutlook | undefined {
   const { id, agent_id: agentId, status, source, settings } = campaign;
+  const trouble = campaign.found_nobody ? { trouble: campaign.found_nobody } : {};
   if (status !== 'active') return undefined;
   if (isPaused() || profile.pausedAt) return { kind: 'paused' };
   if (isListUnderWay(id)) return { kind: 'searching' };
@@ -33,8 +37,8 @@ export function campaignOutlook(
   const isManual = settings?.researchSchedule?.enabled === false;
   if (isListDone || isManual) {
     const at = db.nextFollowUp(agentId, id);
-    if (at) return { kind: 'follow-up', at: Date.parse(at) };
-    return { kind: isListDone ? 'done' : 'manual' };
+    if (at) return { kind: 'follow-up', at: Date.parse(at), ...(isManual && trouble) };
+    return isListDone ? { kind: 'done' } : { kind: 'manual', ...trouble };
   }
   const quota = dailyQuota(settings?.dailyProspectQuota ?? profile.dailyDraftGoal);
   const waiting = db.toReview(agentId, id);
@@ -47,5 +51,5 @@ export function campaignOutlook(
   const found = db.draftedToday(agentId, id);
   if (found >= quota)
     return { kind: 'full', count: found, at: Math.max(next, new Date(now).setHours(24, 0, 0, 0)) };
-  return isOpen ? { kind: 'searching' } : { kind: 'search', at: next };
+  return { ...(isOpen ? { kind: 'searching' } : { kind: 'search', at: next }), ...trouble };
 }

@@ -121,6 +121,11 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       return row ? complete(row) : null;
     },
 
+    /** Notes why a search brought nobody new; null when it did, or begins. */
+    noteSearch(id: string, foundNobody: string | null): void {
+      getDb().run('UPDATE campaigns SET found_nobody = ? WHERE id = ?', foundNobody, id);
+    },
+
     /** Every e-mail needs a campaign. This creates one for an agent without any. */
     ensureDefaultCampaign({
       agentId,

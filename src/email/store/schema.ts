@@ -274,6 +274,7 @@ const ADDED_COLUMNS = [
   ['campaigns', 'settings_json', 'TEXT'],
   ['campaigns', 'launched_at', 'TEXT'],
   ['campaigns', 'completed_at', 'TEXT'],
+  ['campaigns', 'found_nobody', 'TEXT'],
   ['messages', 'scheduled_at', 'TEXT'],
   ['messages', 'step_hint', 'TEXT'],
   ['list_rows', 'location', 'TEXT'],

@@ -46,7 +46,7 @@ export function startEvents(): void {
 
 function onRuns(): void {
   tarvo.onAgentStatus(
-    ({ agentId, running, stopping, queued, waitingForUser, idleReason, schedulerOn, nextRunAt = null }) => {
+    ({ agentId, running, stopping, queued, waitingForUser, schedulerOn, nextRunAt = null, ...told }) => {
       const { runs, agentStatuses } = state;
       const isLive = () => ['running', 'stopping'].includes(runs.get(agentId) ?? '');
       if (running) {
@@ -60,7 +60,7 @@ function onRuns(): void {
       if (queued) runs.set(agentId, waitingForUser ? 'held' : 'queued');
       if (queued === false && !isLive()) runs.delete(agentId);
 
-      if (hasEnded) patchAgent(agentId, { idleReason });
+      if (hasEnded) patchAgent(agentId, { idleReason: told.idleReason, breakReason: told.breakReason });
       else if (schedulerOn === undefined) agentChanged(agentId);
       else patchAgent(agentId, { schedulerOn, nextRunAt });
     },

@@ -29,7 +29,8 @@ export interface AgentEvents {
   'outreach-updated':
     | { messageId: number; handle: string; status: string }
     | { agentId: string; candidatePool: unknown };
-  'outreach-email-updated': { messageId: string; status: string };
+  /** Without a message, something else about the campaigns has changed. */
+  'outreach-email-updated': { messageId?: string; status?: string };
   'email-deduped': { label: string; reason: string };
   'goal-met': { goal: number };
 }

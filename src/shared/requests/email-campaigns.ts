@@ -147,6 +147,8 @@ export interface EmailCampaign {
   updated_at: string;
   launched_at: string | null;
   completed_at: string | null;
+  /** Why the last search brought nobody new; null when it did, or is under way. */
+  found_nobody: string | null;
   settings: CampaignSettings | null;
   contextSnapshot: ContextSnapshot | null;
   listMeta: ListMeta | null;
@@ -166,6 +168,8 @@ export interface CampaignOutlook {
   at?: Ms;
   /** Number of people who wait, or who were found today. */
   count?: number;
+  /** Why the last search brought nobody new, if nothing else keeps the campaign from its work. */
+  trouble?: string;
 }
 
 export interface CampaignOverview extends EmailCampaign {

@@ -135,6 +135,8 @@ export const events = {
     waitingForUser?: boolean;
     /** Why the run did nothing. Sent at the end of the run. */
     idleReason?: string;
+    /** Why the run broke off; sent when it ends. */
+    breakReason?: string;
     schedulerOn?: boolean;
     nextRunAt?: number | null;
   }>(),

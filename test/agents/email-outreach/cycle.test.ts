@@ -219,14 +219,17 @@ it('does not blame the model for a site that is down', async () => {
   expect(outcomes).toEqual(['spared', 'not_loaded', 'spared']);
 });
 
-it('says in a trial why it found nobody', async () => {
+it('tells whoever tries it out why there is nobody, and its campaign until the next search', async () => {
   const agent = agentWith(TWO);
+  const told = () => agent.emails.activeOrganicCampaigns('a')[0]?.found_nobody;
   const find = () =>
     agent.module.outreach?.findOne({ ...agent.work({ force: true }), page: undefined as never });
   agent.answers.score = new Error('No API key is set on this agent.');
   expect(await find()).toMatchObject({ ok: false, error: expect.stringContaining('No API key is set') });
+  expect(told()).toContain('No API key is set');
   agent.answers.score = '{"score": 10, "reasoning": "They bake."}';
   expect(await find()).toMatchObject({ ok: false, error: expect.stringMatching(/^No good-fit prospect/) });
+  expect(told()).toMatch(/^No good-fit prospect/);
 });
 
 it("uses the campaign's current settings for each next person", async () => {

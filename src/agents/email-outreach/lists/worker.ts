@@ -3,7 +3,7 @@
 import type { ListRowResult, StoredListRow } from '../../../email/email.ts';
 import { isDailyLimit } from '../../../generation/generation.ts';
 import { messageOf } from '../../../shared/shared.ts';
-import { say } from '../../common/common.ts';
+import { sayHeldBack } from '../../common/common.ts';
 import type { Verdict } from '../../prospecting/prospecting.ts';
 import type { CampaignWork } from '../settings.ts';
 import { inShort, labelOfRow } from './listed.ts';
@@ -95,7 +95,7 @@ export async function workOnRow(work: CampaignWork): Promise<Verdict<string>> {
     return result ? (result.messageId ?? 'next') : 'stop';
   } catch (error) {
     if (!(error instanceof Interrupted)) throw error;
-    if (error.message) say(work, `${error.message}. The list goes on from here next time.`, 'warn');
+    if (error.message) sayHeldBack(work, `${error.message}. The list goes on from here next time.`, 'warn');
     return 'stop';
   }
 }

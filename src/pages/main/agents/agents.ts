@@ -9,7 +9,6 @@ import { agentsSummary } from '../sidebar-model.ts';
 import { onAgentsChange, state } from '../state.ts';
 import { type MainTab, tabHeader } from '../tabs.ts';
 import { agentCard } from './card.ts';
-import { startFailures } from './failure-banner.ts';
 import { setFilter, showAgentCard, view } from './view.ts';
 import './agents.css';
 
@@ -29,7 +28,6 @@ export const agentsTab: MainTab = {
 };
 
 export function startAgents(): void {
-  startFailures();
   onAgentsChange((agentId) => {
     header.draw();
     const agent = agentId && state.agentsMap.get(agentId);

@@ -16,10 +16,10 @@ const people = (count = 0) => (count === 1 ? '1 person' : `${count} people`);
 
 export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook' | 'source'>): string {
   if (!outlook) return '';
-  const { kind, at, count } = outlook;
+  const { kind, at, count, trouble } = outlook;
   const isList = source !== 'organic';
   const work = isList ? 'Works through its list' : 'Looks for people';
-  return {
+  const next = {
     paused: 'Waits until you resume automation.',
     review: `Waits for you: ${several(count ?? 0, 'first email')} to review. Then it ${isList ? 'goes on with its list' : 'looks for more people'}.`,
     full: `Has its ${people(count)} of today. Goes on ${when(at)}.`,
@@ -29,4 +29,5 @@ export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook
     manual: 'Looks for nobody by itself: press "Find prospects".',
     done: 'Everybody on its list is done.',
   }[kind];
+  return trouble ? `${next} The last search brought nobody new: ${trouble}` : next;
 }

@@ -8,7 +8,6 @@ import {
   emailQueue,
   emailTools,
   inboxNotice,
-  lastSearch,
   selectedEmailCampaign,
   sendingLine,
 } from '../emails/emails.ts';
@@ -26,7 +25,7 @@ import './workspace.css';
 
 export const campaignWorkspace = region(
   () => html`<div class="campaign-workspace">
-    ${campaignHead()} ${inboxNotice()} ${lastSearch()} ${campaignTabs()} ${sendingLine()} ${shown()}
+    ${campaignHead()} ${inboxNotice()} ${campaignTabs()} ${sendingLine()} ${shown()}
   </div>`,
 );
 

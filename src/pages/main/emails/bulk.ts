@@ -6,7 +6,6 @@ import { chooseDialog, confirmDialog, isDone, showSimpleToast } from '../../kit/
 import { readMailboxes } from '../mailboxes/mailboxes.ts';
 import { storeEdit } from './edits.ts';
 import { book, emailActionError, emailsInView, queueCounts } from './known-emails.ts';
-import { expectDrafts } from './last-search.ts';
 import { refreshEmails } from './refresh.ts';
 import { sendingMailbox } from './sending-mailbox.ts';
 import { fmtEoDay } from './times.ts';
@@ -64,12 +63,8 @@ export async function sendApproved(): Promise<void> {
 
 export async function findProspects(): Promise<void> {
   if (!book.agentId) return;
-  const forget = expectDrafts(book.agentId, book.campaignId);
   const answer = await answerTo(tarvo.findEmailProspectsNow({ ...scope(), count: 2 }));
-  if (!answer.ok) {
-    forget();
-    return emailActionError(answer);
-  }
+  if (!answer.ok) return emailActionError(answer);
   showSimpleToast("Finding prospects — new drafts appear here as they're researched.");
 }
 

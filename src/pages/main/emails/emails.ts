@@ -8,7 +8,6 @@
 import { html } from 'lit-html';
 import { onMailboxes } from '../mailboxes/mailboxes.ts';
 import { book, countOf, onEmailsChange } from './known-emails.ts';
-import { lastSearch, startLastSearch } from './last-search.ts';
 import { emailOverview } from './overview.ts';
 import { startRefreshing } from './refresh.ts';
 import { emailList, holding, startRows } from './rows.ts';
@@ -25,7 +24,6 @@ export {
   onEmailsChange,
   selectedEmailCampaign,
 } from './known-emails.ts';
-export { lastSearch } from './last-search.ts';
 export { emailOverview } from './overview.ts';
 export {
   openEmailOutreachTab,
@@ -56,12 +54,11 @@ export function startEmails(): void {
     if (id) return;
     // Most of these are above the list, so it would move.
     holding(() => {
-      for (const part of [emailTools, emailBar, emailOverview, inboxNotice, lastSearch]) part.draw();
+      for (const part of [emailTools, emailBar, emailOverview, inboxNotice]) part.draw();
     });
   });
   onMailboxes(() => inboxNotice.draw());
   startRefreshing();
   startSending();
   startWaiting();
-  startLastSearch();
 }
