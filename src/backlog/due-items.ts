@@ -128,7 +128,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     agentId: string,
     { id: itemId, scheduledAt, _plannedFor = scheduledAt }: ScheduledItem,
   ): void {
-    const error = `This was planned for ${timeOf(_plannedFor)}, and could not go out then. Post it now, choose another time, or delete it.`;
+    const error = `This was planned for ${dateAndTime(_plannedFor)}, and could not go out then. Post it now, choose another time, or delete it.`;
     items.change(agentId, itemId, (item) => ({
       ...item,
       scheduledAt: _plannedFor,
@@ -137,7 +137,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       reason: 'too-late',
       error,
     }));
-    host.calLog(`A planned text is too late to go out unasked. ${error}`, agentId);
+    host.logCalendar(`A planned text is too late to go out unasked. ${error}`, agentId);
     host.emit('scheduled-item-failed', { agentId, itemId, error });
     host.broadcastCalendarUpdate({ agentId });
   }
@@ -150,11 +150,11 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     const later = timed.filter(({ scheduledAt }) => scheduledAt > now);
     for (const item of later) {
       const { scheduledAt = now } = due.find(({ id }) => id === item.id) ?? {};
-      const note = `Planned for ${timeOf(scheduledAt)}. It waits a little longer, so that not everything comes at once.`;
+      const note = `Planned for ${dateAndTime(scheduledAt)}. It waits a little longer, so that not everything comes at once.`;
       items.change(agentId, item.id, () => ({ ...item, note }));
     }
     if (later.length > 0) {
-      host.calLog(`${later.length} late item(s) go out one by one from now on.`, agentId);
+      host.logCalendar(`${later.length} late item(s) go out one by one from now on.`, agentId);
       host.broadcastCalendarUpdate({ agentId });
     }
     return timed.filter((item) => !later.includes(item));
@@ -171,22 +171,22 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     if (fresh.length === 0) return;
     if (told.size > MOST_REMEMBERED) told.clear();
     for (const { id } of fresh) told.set(id, today);
-    host.calLog(`${fresh.length} scheduled item(s) held back. ${why}`, agentId);
+    host.logCalendar(`${fresh.length} scheduled item(s) held back. ${why}`, agentId);
   }
 
   async function publish(agent: Agent, due: ScheduledItem): Promise<void> {
     const { id: agentId } = agent;
-    const label = `${due.type || 'item'} for "${agent.personaName || agentId}" (due ${timeOf(due.scheduledAt)})`;
+    const label = `${due.type || 'item'} for "${agent.personaName || agentId}" (due ${dateAndTime(due.scheduledAt)})`;
     const answer = await outbox.postScheduled(agentId, due.id, {
       isWanted: isDue,
       settle(item, failure) {
         const options = { label, now: Date.now(), restEnds: engine.siteRestOf(agent)?.until };
         const outcome = afterFailure(item, failure, options);
-        for (const line of outcome.lines) host.calLog(line, agentId);
+        for (const line of outcome.lines) host.logCalendar(line, agentId);
         return outcome.item;
       },
     });
-    if (answer.ok) host.calLog(`Posted scheduled ${label}`, agentId);
+    if (answer.ok) host.logCalendar(`Posted scheduled ${label}`, agentId);
     const { status, error = '' } = items.find(agentId, due.id) ?? {};
     if (status === 'failed') host.emit('scheduled-item-failed', { agentId, itemId: due.id, error });
     host.broadcastCalendarUpdate({ fired: true });
@@ -197,4 +197,4 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
 
 const isPost = ({ type }: Pick<ScheduledItem, 'type'>) => type === 'post';
 
-const timeOf = (at: Ms) => new Date(at).toLocaleString();
+const dateAndTime = (at: Ms) => new Date(at).toLocaleString();

@@ -20,7 +20,7 @@ import {
   messageOf,
   normalizePlatform,
   type PayloadOf,
-  platformCharLimitMain,
+  textLimitOf,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Author, Authors } from './authors.ts';
@@ -67,7 +67,7 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
   }
 
   async function improve(agent: Agent, { persona, config, memoryFile }: Work, text: string): Promise<string> {
-    const limit = platformCharLimitMain(agent);
+    const limit = textLimitOf(agent);
     const platform = normalizePlatform(agent.platform);
     const learned = buildContext(loadMemory(memoryFile), platform);
     const system = [

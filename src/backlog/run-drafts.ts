@@ -55,7 +55,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
   }
 
   async function draft(agent: Agent, runId: string | undefined, scheduledAt: Ms): Promise<Answer> {
-    const log = (message: string) => host.calLog(`generate-run-draft → ${message}`, agent.id);
+    const log = (message: string) => host.logCalendar(`generate-run-draft → ${message}`, agent.id);
     try {
       const found = await generateOneItem(agent);
       if (!found) {
@@ -69,7 +69,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
       const item = convert(agent.id, runId, found, scheduledAt, log);
       return { ok: true, draft: found, ...(item && { item }) };
     } catch (error) {
-      host.calLog(`generate-run-draft FAILED: ${messageOf(error)}`, agent.id);
+      host.logCalendar(`generate-run-draft FAILED: ${messageOf(error)}`, agent.id);
       return refused(friendlyBacklogError(messageOf(error)));
     }
   }
@@ -109,7 +109,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
       const agent = findAgent(host.store, agentId);
       if (!agent) return AGENT_NOT_FOUND;
       const name = `"${agent.personaName || agentId}" (${agent.platform})`;
-      host.calLog(`generate-run-draft → discovering + drafting for ${name}`, agentId);
+      host.logCalendar(`generate-run-draft → discovering + drafting for ${name}`, agentId);
       const giveBack = runId ? engine.holdPlannedRun(agentId, runId) : () => {};
       if (!giveBack) return HAS_BEGUN;
       const task = () => draft(agent, runId, scheduledAt);

@@ -45,7 +45,7 @@ export interface SubjectServices {
   items: ScheduledItems;
 }
 
-export function createSubjects({ calLog }: Host, services: SubjectServices) {
+export function createSubjects({ logCalendar }: Host, services: SubjectServices) {
   const { research, browser } = services;
 
   /** Undefined if every recent change has its post. */
@@ -76,7 +76,7 @@ export function createSubjects({ calLog }: Host, services: SubjectServices) {
   ): Promise<ResearchSource | undefined> {
     const { agent, work } = author;
     if (!work.config.webResearchEnabled) return undefined;
-    const log = (message: string) => calLog(message, agent.id);
+    const log = (message: string) => logCalendar(message, agent.id);
     try {
       const timeout = new AbortController();
       const late = pause(RESEARCH_TIMEOUT_MS, undefined, { signal: timeout.signal }).catch(() => undefined);

@@ -26,10 +26,10 @@ export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'sho
             error: "This link leads to a file. Files can be downloaded in the browser's own window.",
           };
         }
-        host.calLog(`open-in-app-browser → ${url}`);
+        host.logCalendar(`open-in-app-browser → ${url}`);
         return { ok: true };
       } catch (error) {
-        host.calLog(`open-in-app-browser FAILED: ${messageOf(error)}`);
+        host.logCalendar(`open-in-app-browser FAILED: ${messageOf(error)}`);
         return { ok: false, error: friendlyPageError(messageOf(error)) };
       }
     },

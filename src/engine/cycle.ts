@@ -13,7 +13,7 @@ import {
   friendlyRunError,
   HOUR,
   type LogLevel,
-  MATRIX_PLATFORMS,
+  PUBLIC_PLATFORMS,
   quietly,
   runMode,
 } from '../shared/shared.ts';
@@ -68,7 +68,7 @@ export function createCycle(host: Host, services: CycleServices) {
     const log = (level: LogLevel, msg: string) => emit('log', { level, msg });
 
     if (await isModelUsedUp(cycle)) return;
-    if (runMode(agent) === 'review' && MATRIX_PLATFORMS.has(agent.platform)) return draft(cycle);
+    if (runMode(agent) === 'review' && PUBLIC_PLATFORMS.has(agent.platform)) return draft(cycle);
     if (services.testHang && !host.packaged) await hang(services.testHang, log);
 
     if (!options.force) {

@@ -2,7 +2,7 @@
 // pause. The returned function runs the agents that missed their time.
 
 import { CALM } from '../outreach/outreach.ts';
-import { type Agent, MATRIX_PLATFORMS, runMode } from '../shared/shared.ts';
+import { type Agent, PUBLIC_PLATFORMS, runMode } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Automations } from './automations/automations.ts';
 import type { RateLimits } from './rate-limit.ts';
@@ -44,7 +44,7 @@ function rearmReviewAgents({ store, sendLog, trackEvent }: Host): void {
       !agent.isDraft &&
       !agent.schedulerOn &&
       runMode(agent) === 'review' &&
-      MATRIX_PLATFORMS.has(agent.platform) &&
+      PUBLIC_PLATFORMS.has(agent.platform) &&
       (agent.automationSchedule || agent.nextRunAt),
   );
   if (stranded.length > 0) {

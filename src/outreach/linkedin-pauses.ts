@@ -1,7 +1,7 @@
 // Pauses on LinkedIn. Whenever the site objects to anything, all agents of the account stop automatically,
 // each time for longer.
 
-import { DAY, HOUR, type Ms } from '../shared/shared.ts';
+import { DAY, HOUR, type Ms, momentOf } from '../shared/shared.ts';
 import type { LinkedInPause, LinkedInSafetyState, PauseClass } from './linkedin-safety-file.ts';
 import { isoTime } from './values.ts';
 
@@ -48,7 +48,7 @@ function longestBeyond(
   { pausedUntil }: LinkedInPause,
   pauses: (LinkedInPause | null | undefined)[],
 ): LinkedInPause | undefined {
-  const endOf = (pause: LinkedInPause) => Date.parse(pause.pausedUntil ?? '') || 0;
+  const endOf = (pause: LinkedInPause) => momentOf(pause.pausedUntil);
   const longer = pauses.filter((pause) => pause && (pause.pausedUntil ?? '') > (pausedUntil ?? ''));
   const [longest] = (longer as LinkedInPause[]).sort((one, other) => endOf(other) - endOf(one));
   if (!longest) return undefined;

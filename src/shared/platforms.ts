@@ -190,6 +190,7 @@ export const PLATFORMS: Record<PlatformKey, PlatformFacts> = {
     purpose: 'reply',
     learningKey: 'facebook',
     account: { setting: 'facebookHandle', prefix: '' },
+    textLimit: 8000,
     replies: META_COMMENTS,
     rareReplies: true,
     today: [META_COMMENTS],
@@ -274,8 +275,8 @@ const where = (test: (facts: PlatformFacts) => boolean): ReadonlySet<string> =>
 /** Agents of any other kind never run. */
 export const RUNNABLE_PLATFORMS = where(() => true);
 export const REVIEW_ONLY_PLATFORMS = where((facts) => facts.reviewOnly === true);
-/** They write public content. In review mode, a run stores its drafts in the backlog. */
-export const MATRIX_PLATFORMS = where((facts) => facts.purpose !== 'message');
+/** Public content: a run in review mode drafts through the backlog. */
+export const PUBLIC_PLATFORMS = where((facts) => facts.purpose !== 'message');
 /** Agents that can show their model an image of each post before they answer it or write to its author. */
 export const SEEING_PLATFORMS = where(
   (facts) => facts.purpose === 'reply' || facts === PLATFORMS['instagram-dm'],
@@ -324,8 +325,8 @@ export function stateFileKey(key: Key): string {
   return facts ? (facts.stateFile ?? String(key)) : 'twitter';
 }
 
-/** Maximum number of characters for a text of this agent; undefined when there is no limit. */
-export function platformCharLimitMain(
+/** Characters that a text of this agent may have; undefined where there is no limit. */
+export function textLimitOf(
   agent: Pick<Agent, 'platform' | 'twitterPremium'> | null | undefined,
 ): number | undefined {
   const facts = relative(agent?.platform);

@@ -1,6 +1,5 @@
 // The length of texts: how much they say, how long they may be, and how the site counts them.
 
-import { platformCharLimitMain } from './platforms.ts';
 import type { Agent } from './records/records.ts';
 import { lengthOnX } from './x-length.ts';
 
@@ -9,12 +8,6 @@ type Writer = Pick<Agent, 'platform' | 'twitterPremium'>;
 /** X counts every link with this length. */
 const TCO_URL_LENGTH = 23;
 const URL_RE = /https?:\/\/\S+/gi;
-
-/** Maximum number of characters for a text of this agent; null when no limit needs to be shown. */
-export function platformCharLimit(agent: Writer | null | undefined): number | null {
-  if (agent?.platform === 'facebook') return 8000;
-  return platformCharLimitMain(agent) ?? null;
-}
 
 export function effectiveLength(text: string | null | undefined, agent: Writer | null | undefined): number {
   if (!text || !agent?.platform?.startsWith('twitter')) return text?.length ?? 0;

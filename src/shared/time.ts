@@ -4,3 +4,6 @@ export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
 export const DAY = 24 * HOUR;
 export const WEEK = 7 * DAY;
+
+/** The moment that a text names; 0 where there is none. */
+export const momentOf = (text: string | null | undefined): number => Date.parse(text ?? '') || 0;

@@ -106,7 +106,7 @@ export async function compose(surroundings: Surroundings) {
     store,
     session: account.session,
     sendLog: log.sendLog,
-    calLog: log.calLog,
+    logCalendar: log.logCalendar,
     emit,
     broadcastCalendarUpdate: (payload = {}) => emit('calendar-updated', payload),
     trackEvent: account.trackEvent,

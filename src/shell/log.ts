@@ -15,7 +15,7 @@ export interface LogOptions {
   toConsole?: boolean;
 }
 
-export interface Log extends Pick<Host, 'sendLog' | 'calLog'> {
+export interface Log extends Pick<Host, 'sendLog' | 'logCalendar'> {
   /** Oldest first. */
   history(): LogEntry[];
   handlers: Handlers;
@@ -51,7 +51,7 @@ export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptio
 
   return {
     sendLog,
-    calLog(message, agentId) {
+    logCalendar(message, agentId) {
       print(`[CAL] ${message}`);
       sendLog({ level: 'info', msg: `[CAL] ${message}`, ...(agentId && { agentId }) });
     },

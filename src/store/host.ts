@@ -20,8 +20,8 @@ export interface Host {
    * run. Never throws.
    */
   sendLog(entry: LogInput): void;
-  /** Logs an info line about the calendar, with the prefix "[CAL] ". Never throws. */
-  calLog(message: string, agentId?: string): void;
+  /** An info line of the calendar, prefixed "[CAL] ". Never fails. */
+  logCalendar(message: string, agentId?: string): void;
   /** Sends an event to the page in the window. Does nothing while there is none. Never throws. */
   emit<E extends EventName>(event: E, payload: EventPayload<E>): void;
   /** Tells the pages to load agents and calendar again. */

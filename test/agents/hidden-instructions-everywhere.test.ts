@@ -220,7 +220,7 @@ function modulesWith(outreach: Desk['outreach'], loot: Loot, emails = temporaryE
   return createAgents({
     chatFor: () => async (messages: ChatMessage[]) => obey(messages, loot),
     research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
-    search: { ddgSearch: async () => [], ask: async () => [], ddgBlocked: () => false },
+    search: { search: async () => [], ask: async () => [], isRefused: () => false },
     outreach,
     emails,
     listDrains: new Map(),

@@ -19,7 +19,7 @@ test('the user reviews what agents wrote, and exactly the approved texts are pub
 
   const click = (selector: string) => page.locator(selector).click();
   const press = (key: string) => page.keyboard.press(key as 'Enter');
-  const pressMain = async () => {
+  const pressMainButton = async () => {
     await page.keyboard.down('Control');
     await press('Enter');
     await page.keyboard.up('Control');
@@ -61,9 +61,9 @@ test('the user reviews what agents wrote, and exactly the approved texts are pub
 
   await press('e');
   await page.locator('#draft-text').fill('What I would ask first.');
-  await pressMain();
+  await pressMainButton();
   await shows('What I would ask first.');
-  await pressMain();
+  await pressMainButton();
   await shows('Answer number 2.');
   await vi.waitFor(() => expect(replies()).toMatchObject([{ text: 'What I would ask first.' }]), PATIENCE);
   // Wait until the agent has learned from this, so that the lessons have a certain order.

@@ -224,7 +224,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
     pageClosed: closed.promise,
     lines: () => [
       ...vi.mocked(host.sendLog).mock.calls.map(([line]) => line.msg),
-      ...vi.mocked(host.calLog).mock.calls.map(([line]) => line),
+      ...vi.mocked(host.logCalendar).mock.calls.map(([line]) => line),
     ],
     sent: (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload),
     state: (agentId = 'a') => readJson<State>(store.getStateFile(agentId, 'reddit-reply')),

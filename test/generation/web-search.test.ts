@@ -29,7 +29,7 @@ test('search results have plain texts and their real addresses', async () => {
     { url: 'https://b.example/', title: 'Without a snippet' },
     { url: 'https://c.example/', title: 'Third', text: 'x' },
   ];
-  expect(await searcher().ddgSearch('"Ada" & Co', 2)).toEqual([
+  expect(await searcher().search('"Ada" & Co', 2)).toEqual([
     { url: 'https://a.example/?a=1&b=2', title: "Ada & Co's tools", snippet: 'Made by Ada' },
     { url: 'https://b.example/', title: 'Without a snippet', snippet: '' },
   ]);
@@ -38,7 +38,7 @@ test('search results have plain texts and their real addresses', async () => {
 
 test('half a megabyte of broken HTML is processed quickly', async () => {
   duckDuckGo.results = [{ url: 'https://a.example/', title: '<a class="result__a" '.repeat(24_000) }];
-  await searcher().ddgSearch('a');
+  await searcher().search('a');
 });
 
 test('a search that is stopped while it waits for its turn sends no request', async () => {
@@ -50,28 +50,28 @@ test('a search that is stopped while it waits for its turn sends no request', as
 
 test('there is a pause between searches, even if several start at once', async () => {
   vi.spyOn(Math, 'random').mockReturnValue(0.5);
-  const { ddgSearch } = searcher();
-  await Promise.all([ddgSearch('a'), ddgSearch('b'), ddgSearch('c')]);
+  const { search } = searcher();
+  await Promise.all([search('a'), search('b'), search('c')]);
   expect(waits).toEqual([0, 3250, 6500]);
   vi.setSystemTime(Date.now() + 60_000);
-  await ddgSearch('d');
+  await search('d');
   expect(waits.at(-1)).toBe(0);
 });
 
-test('after a check for robots no search is made for a quarter of an hour', async () => {
-  const { ddgSearch, ddgBlocked } = searcher();
+test('after a question for robots there is silence for a quarter of an hour', async () => {
+  const { search, isRefused } = searcher();
   duckDuckGo.suspicious = true;
-  expect(await ddgSearch('a')).toEqual([]);
+  expect(await search('a')).toEqual([]);
   duckDuckGo.suspicious = false;
   duckDuckGo.results = [{ url: 'https://a.example/', title: 'A' }];
   vi.setSystemTime(Date.now() + 14 * 60_000);
-  expect([ddgBlocked(), await ddgSearch('b')]).toEqual([true, []]);
+  expect([isRefused(), await search('b')]).toEqual([true, []]);
   vi.setSystemTime(Date.now() + 60_000);
-  expect([ddgBlocked(), (await ddgSearch('c')).length]).toEqual([false, 1]);
+  expect([isRefused(), (await search('c')).length]).toEqual([false, 1]);
   expect(duckDuckGo.queries).toEqual(['a', 'c']);
 });
 
 test('a service that cannot be reached has no results', async () => {
-  const { ddgSearch, ddgBlocked } = searcher('http://127.0.0.1:1/html/');
-  expect([await ddgSearch('a'), ddgBlocked()]).toEqual([[], false]);
+  const { search, isRefused } = searcher('http://127.0.0.1:1/html/');
+  expect([await search('a'), isRefused()]).toEqual([[], false]);
 });

@@ -2,7 +2,7 @@ import { afterAll, afterEach, describe, expect, test } from 'vitest';
 import { activityCells } from '../../src/pages/main/emails/activity.ts';
 import { inOrder, isBlocked } from '../../src/pages/main/emails/order.ts';
 import { stepsOf } from '../../src/pages/main/emails/steps.ts';
-import { fmtEoDay } from '../../src/pages/main/emails/times.ts';
+import { relativeDay } from '../../src/pages/main/emails/times.ts';
 import { type EmailQueueItem, type ReplyProtection, todayKey } from '../../src/shared/shared.ts';
 import { initial } from './agents.ts';
 import { campaign, email, mailbox, profile, queueAnswers } from './emails.ts';
@@ -43,7 +43,7 @@ test.each([
   ['soon', 'soon'],
   ['', ''],
 ])('the day %s is "%s"', (date, text) => {
-  expect(fmtEoDay(date, new Date(2026, 2, 5, 23, 30).getTime())).toBe(text);
+  expect(relativeDay(date, new Date(2026, 2, 5, 23, 30).getTime())).toBe(text);
 });
 
 test('the chart of twenty weeks ends with this week, also when the clocks change', () => {

@@ -3,7 +3,7 @@ import { instagramDraftError } from '../../src/pages/main/messages/instagram-tex
 import { bulkCounts, limitResolved, rankOf } from '../../src/pages/main/messages/order.ts';
 import { roomToday, type Sender } from '../../src/pages/main/messages/room.ts';
 import { capsText, untilTime } from '../../src/pages/main/messages/warm-up.ts';
-import { relTime } from '../../src/pages/main/prospects/threads.ts';
+import { timeAgo } from '../../src/pages/main/prospects/threads.ts';
 import { MINUTE, type OutreachMessage } from '../../src/shared/shared.ts';
 import { agent, initial } from './agents.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
@@ -94,7 +94,7 @@ test.each([
   [Number.NaN, '', ''],
 ])('%d minutes from now is "%s" in the future and "%s" in the past', (minutes, ahead, back) => {
   const time = Number.isNaN(minutes) ? '?' : new Date(NOW + minutes * MINUTE).toISOString();
-  expect([untilTime(time, NOW), relTime(time, NOW)]).toEqual([ahead, back]);
+  expect([untilTime(time, NOW), timeAgo(time, NOW)]).toEqual([ahead, back]);
 });
 
 test('a LinkedIn agent shows the limit that it will reach first', () => {
@@ -173,7 +173,7 @@ async function open(messages: OutreachMessage[], answers: Answers = {}, agents =
 const current = '.queue-row.current';
 const row = (id: number) => `[data-key="message ${id}"]`;
 const press = (key: string) => main.page.keyboard.press(key as 'Enter');
-const pressMain = async () => {
+const pressMainButton = async () => {
   await main.page.keyboard.down('Control');
   await press('Enter');
   await main.page.keyboard.up('Control');
@@ -191,12 +191,12 @@ describe('with the keyboard', () => {
   test('messages are read, edited, approved and skipped, and only then sent', async () => {
     await open([message(4), message(3), message(2)]);
     await main.reads(`${current} .text`, 'Text 4');
-    await pressMain();
+    await pressMainButton();
     await main.reads(`${current} .text`, 'Text 3');
     await press('e');
     await main.page.waitForSelector('#draft-text');
     await main.page.keyboard.type(' and more ');
-    await pressMain();
+    await pressMainButton();
     await main.reads(`${current} .text`, 'Text 3 and more');
 
     await read();
@@ -210,8 +210,8 @@ describe('with the keyboard', () => {
     await press('ArrowDown');
     await main.reads(`${current} .status`, 'Ready to send');
     await read();
-    await pressMain();
-    await pressMain();
+    await pressMainButton();
+    await pressMainButton();
     expect(await focused()).toMatch(/^Send now/);
     expect(main.count('sendOutreachNow')).toBe(0);
     await press('Enter');
@@ -397,7 +397,7 @@ test('a message that is edited while it waits is sent with the new text, or not 
   }
   await edit(1);
   await main.reads('#draft-problem + small', 'Its turn comes once you are done here.');
-  await pressMain();
+  await pressMainButton();
   expect(await main.called('approveOutreach')).toEqual([{ agentId: 'x', messageId: 1 }]);
   await main.gone('#draft-text');
   expect(await main.called('setTextOpen', 2)).toMatchObject([
@@ -406,13 +406,13 @@ test('a message that is edited while it waits is sent with the new text, or not 
   ]);
   main.answers.approveOutreach = { ok: false, error: 'The disk is full.', approved: [], skipped: [] };
   await edit(1);
-  await pressMain();
+  await pressMainButton();
   await main.reads('.toast', 'Your change is saved, but the message has to be approved again.');
   await main.gone('#draft-text');
   await edit(2);
   change([2], { status: 'sent' });
   await main.send('outreach-send-progress', { phase: 'sent', agentId: 'x', messageId: 2, remaining: 0 });
-  await pressMain();
+  await pressMainButton();
   await main.reads('.toast', 'This message was sent or skipped meanwhile.');
   expect(main.count('updateOutreachDraft')).toBe(2);
 });

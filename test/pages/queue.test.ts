@@ -65,7 +65,7 @@ async function open(drafts: Record<string, PendingDraft[]>, agents = [maya], ans
 const rows = () => main.texts('.queue-row .text');
 const current = '.queue-row.current';
 const press = (key: string) => main.page.keyboard.press(key as 'Enter');
-const pressMain = async () => {
+const pressMainButton = async () => {
   await main.page.keyboard.down('Control');
   await press('Enter');
   await main.page.keyboard.up('Control');
@@ -77,16 +77,16 @@ describe('from the keyboard', () => {
   test('drafts are read, edited, approved and rejected', async () => {
     await open({ maya: [draft('d1'), draft('d2'), draft('d3'), draft('d4')] });
     await main.reads(`${current} .text`, 'Text of d1');
-    await pressMain();
+    await pressMainButton();
     await main.reads(`${current} .text`, 'Text of d2');
 
     await press('e');
     await main.page.waitForSelector('#draft-text');
     await main.page.keyboard.type(' and more ');
-    await pressMain();
+    await pressMainButton();
     await main.reads(`${current} .text`, 'Text of d2 and more');
     await read();
-    await pressMain();
+    await pressMainButton();
 
     await main.reads(`${current} .text`, 'Text of d3');
     await press('x');
@@ -124,7 +124,7 @@ describe('from the keyboard', () => {
     remove('maya', 'd2');
     await told('maya', 'd2', 'deleted');
     await main.reads('#queue-count', '· 1 to review');
-    await pressMain();
+    await pressMainButton();
     expect(main.count('executeBacklogItem')).toBe(1);
     await press('ArrowDown');
     await main.reads(`${current} .text`, 'Text of d3');
@@ -145,9 +145,9 @@ describe('from the keyboard', () => {
     const content = 'A line of a long post.\n'.repeat(80);
     await open({ maya: [draft('d1', { content }), draft('d2')] });
     await main.page.waitForSelector(current);
-    await pressMain();
+    await pressMainButton();
     expect(main.count('executeBacklogItem')).toBe(0);
-    await pressMain();
+    await pressMainButton();
     await main.called('executeBacklogItem');
   });
 });
@@ -217,7 +217,7 @@ test('the editor counts characters like the site, and keeps a text that was refu
   await main.reads('#draft-problem', 'Trim 2 characters to save.');
   await press('Backspace');
   await press('Backspace');
-  await pressMain();
+  await pressMainButton();
   await main.reads('.toast', 'Disk full');
   expect(await main.value('#draft-text')).toBe(`${content}!!`);
   await press('Escape');

@@ -7,7 +7,7 @@ import {
   listed,
   liveLine,
 } from '../../src/pages/main/sidebar-model.ts';
-import { effectiveLength, platformCharLimit } from '../../src/shared/shared.ts';
+import { effectiveLength, textLimitOf } from '../../src/shared/shared.ts';
 import { agent } from './agents.ts';
 
 test('unfinished agents come last, the business profile is left out, and each gets the best name available', () => {
@@ -78,13 +78,13 @@ test.each([
   ['twitter-reply', { twitterPremium: true }, 25_000, 28],
   ['linkedin-post', {}, 3000, 17],
   ['facebook', {}, 8000, 17],
-  ['email-outreach', {}, null, 17],
-  ['github-twitter', {}, null, 17],
+  ['email-outreach', {}, undefined, 17],
+  ['github-twitter', {}, undefined, 17],
 ] as const)(
   'a text on %s with %o may have %s characters, and the sample counts as %s',
   (platform, fields, limit, length) => {
     const writer = agent('a', { platform, ...fields });
-    expect(platformCharLimit(writer)).toBe(limit);
+    expect(textLimitOf(writer)).toBe(limit);
     expect(effectiveLength('Look https://a.io', writer)).toBe(length);
     expect(effectiveLength(undefined, writer)).toBe(0);
   },

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest';
 import {
   dailyLimit,
-  MATRIX_PLATFORMS,
   normalizePlatform,
   PLATFORMS,
+  PUBLIC_PLATFORMS,
   platformChannel,
-  platformCharLimitMain,
   platformLabel,
   REVIEW_ONLY_PLATFORMS,
   RUNNABLE_PLATFORMS,
+  textLimitOf,
 } from '../../src/shared/shared.ts';
 
 test('every kind of agent has the right channel, site, text limit and review rule', () => {
@@ -16,13 +16,13 @@ test('every kind of agent has the right channel, site, text limit and review rul
     key,
     platformChannel(key),
     normalizePlatform(key),
-    platformCharLimitMain({ platform: key as 'twitter' }) ?? 0,
+    textLimitOf({ platform: key as 'twitter' }) ?? 0,
     REVIEW_ONLY_PLATFORMS.has(key) ? 'reviewed' : 'free',
-    MATRIX_PLATFORMS.has(key) ? 'public' : 'outreach',
+    PUBLIC_PLATFORMS.has(key) ? 'public' : 'outreach',
   ]);
   expect(rows.sort()).toEqual([
     ['email-outreach', 'email', 'email-outreach', 0, 'reviewed', 'outreach'],
-    ['facebook', 'facebook', 'facebook', 0, 'free', 'public'],
+    ['facebook', 'facebook', 'facebook', 8000, 'free', 'public'],
     ['github-twitter', 'x', 'github-twitter', 0, 'free', 'public'],
     ['instagram', 'instagram', 'instagram', 2200, 'free', 'public'],
     ['instagram-dm', 'instagram', 'instagram-dm', 2200, 'reviewed', 'outreach'],
@@ -52,9 +52,8 @@ test('an unknown key is passed on unchanged, and a missing one gets the default'
   }
 });
 
-test('X Premium raises only the limit of texts on X', () => {
-  const limit = (platform: keyof typeof PLATFORMS) =>
-    platformCharLimitMain({ platform, twitterPremium: true });
+test('X Premium lifts the limit of X texts only', () => {
+  const limit = (platform: keyof typeof PLATFORMS) => textLimitOf({ platform, twitterPremium: true });
   expect([limit('twitter-reply'), limit('threads-post'), limit('github-twitter')]).toEqual([
     25_000,
     500,
@@ -77,11 +76,7 @@ test.each([
 
 test('a kind of agent from a later version still belongs to its site', () => {
   const told = ['twitter-poll', 'threads-poll', 'linkedin-poll', 'instagram-reel', 'github-star'].map(
-    (key) => [
-      platformChannel(key),
-      normalizePlatform(key),
-      platformCharLimitMain({ platform: key as 'twitter' }),
-    ],
+    (key) => [platformChannel(key), normalizePlatform(key), textLimitOf({ platform: key as 'twitter' })],
   );
   expect(told).toEqual([
     ['x', 'twitter-poll', 280],

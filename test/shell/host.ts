@@ -28,7 +28,7 @@ export function testHost(options?: Parameters<typeof temporaryStore>[0]) {
     store,
     session: { currentUser: () => ({ name: 'Ada' }) },
     sendLog: vi.fn(),
-    calLog: vi.fn(),
+    logCalendar: vi.fn(),
     emit: (event: EventName, payload: unknown) => void events.push([event, payload]),
     broadcastCalendarUpdate: (payload = {}) => void events.push(['calendar-updated', payload]),
     trackEvent: vi.fn(),

@@ -39,7 +39,6 @@ export {
   gatherMemories,
   latestOfEach,
   MOST_PEOPLE,
-  timeOf,
 } from './other-agents.ts';
 export { cooldown, heldBack, leftOf, leftUntil, postingPause } from './pacing.ts';
 export { pageWith } from './page-with.ts';

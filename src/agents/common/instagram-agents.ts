@@ -4,17 +4,11 @@ import {
   type Agent,
   type EngagedInstagramUser,
   type InstagramState,
+  momentOf,
   normHandle,
   type WatchProfile,
 } from '../../shared/shared.ts';
-import {
-  type AgentFiles,
-  agentsOn,
-  gatherMemories,
-  latestOfEach,
-  MOST_PEOPLE,
-  timeOf,
-} from './other-agents.ts';
+import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MOST_PEOPLE } from './other-agents.ts';
 
 /** How many other agents share an Instagram account, and with it the site's limits. */
 export function countInstagramPeerAgents(store: AgentFiles, account: string, exceptId: string): number {
@@ -67,7 +61,7 @@ export function collectInstagramWatchlist(store: AgentFiles, account: string): W
 const inOrder = (a: WatchProfile, b: WatchProfile) =>
   Number(b.pinned ?? false) - Number(a.pinned ?? false) ||
   (b.score ?? 0) - (a.score ?? 0) ||
-  timeOf(b.lastRelevantPostAt) - timeOf(a.lastRelevantPostAt);
+  momentOf(b.lastRelevantPostAt) - momentOf(a.lastRelevantPostAt);
 
 function onInstagram(account: string, agents: Agent[]): Agent[] {
   const handle = normHandle(account);

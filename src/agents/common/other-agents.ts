@@ -1,6 +1,6 @@
 // Agents read each other's state files to find out whom the others have answered.
 
-import type { Agent, AgentState, PlatformKey } from '../../shared/shared.ts';
+import { type Agent, type AgentState, momentOf, type PlatformKey } from '../../shared/shared.ts';
 import { readState, type Store } from '../../store/store.ts';
 
 export type AgentFiles = Pick<Store, 'loadAgents' | 'getStateFile'>;
@@ -40,11 +40,7 @@ export function latestOfEach<Item extends { at: string }>(items: Item[], key: ke
   const kept = new Map<unknown, Item>();
   for (const item of items) {
     const known = kept.get(item[key]);
-    if (!known || timeOf(item.at) >= timeOf(known.at)) kept.set(item[key], item);
+    if (!known || momentOf(item.at) >= momentOf(known.at)) kept.set(item[key], item);
   }
-  return [...kept.values()].sort((a, b) => timeOf(b.at) - timeOf(a.at));
-}
-
-export function timeOf(iso: string | null | undefined): number {
-  return Date.parse(iso ?? '') || 0;
+  return [...kept.values()].sort((a, b) => momentOf(b.at) - momentOf(a.at));
 }

@@ -6,7 +6,7 @@ import {
   type InstagramState,
   type Iso,
   instagramHandle,
-  type Ms,
+  momentOf,
   type WatchProfile,
 } from '../../shared/shared.ts';
 
@@ -90,7 +90,7 @@ function makeRoom(state: Watching, max: number): void {
       (one, other) =>
         Number(one.status === 'paused') - Number(other.status === 'paused') ||
         (one.score ?? -1) - (other.score ?? -1) ||
-        timeOf(one.lastRelevantPostAt) - timeOf(other.lastRelevantPostAt),
+        momentOf(one.lastRelevantPostAt) - momentOf(other.lastRelevantPostAt),
     );
   for (const { handle } of leaving.slice(0, Math.max(0, entries.length - max))) {
     delete state.profileWatchlist[handle];
@@ -107,7 +107,7 @@ export function isCoolingDown(
   handle: string,
   { instagramAuthorCooldownDays: days }: Patience,
 ): boolean {
-  return Date.now() - timeOf(interactedUsersAt[handle]) < days * DAY;
+  return Date.now() - momentOf(interactedUsersAt[handle]) < days * DAY;
 }
 
 /** True unless the user or the model has turned the person down. */
@@ -120,7 +120,7 @@ export function isWanted(
 
 /** A check that is further away than the longest pause was planned before the clock was set back. */
 function isDue(nextCheckAt: Iso): boolean {
-  const left = timeOf(nextCheckAt) - Date.now();
+  const left = momentOf(nextCheckAt) - Date.now();
   return left <= 0 || left > LONGEST_PAUSE;
 }
 
@@ -139,7 +139,7 @@ export function dueWatchProfiles(state: Watching, patience: Patience): WatchProf
       (one, other) =>
         Number(other.pinned) - Number(one.pinned) ||
         (other.score ?? 0) - (one.score ?? 0) ||
-        timeOf(one.nextCheckAt) - timeOf(other.nextCheckAt),
+        momentOf(one.nextCheckAt) - momentOf(other.nextCheckAt),
     );
 }
 
@@ -153,7 +153,7 @@ export function neverRead(state: Watching): WatchProfile | undefined {
       ({ handle, status, qualifiedAt, bio, nextCheckAt }) =>
         !qualifiedAt && !bio && status !== 'paused' && isDue(nextCheckAt) && isWanted(state, handle),
     )
-    .sort((one, other) => timeOf(one.lastCheckedAt) - timeOf(other.lastCheckedAt))
+    .sort((one, other) => momentOf(one.lastCheckedAt) - momentOf(other.lastCheckedAt))
     .at(0);
 }
 
@@ -167,7 +167,7 @@ export function nextUp(state: Watching, patience: Patience): string[] {
     .sort(
       (one, other) =>
         Number(other.pinned) - Number(one.pinned) ||
-        timeOf(one.nextCheckAt) - timeOf(other.nextCheckAt) ||
+        momentOf(one.nextCheckAt) - momentOf(other.nextCheckAt) ||
         (other.score ?? 0) - (one.score ?? 0),
     )
     .slice(0, 2)
@@ -196,8 +196,4 @@ export function afterUpdate(stored: unknown, rejectedHandles: Record<string, Iso
     }
   }
   return profiles;
-}
-
-function timeOf(at: Iso | null | undefined): Ms {
-  return Date.parse(at ?? '') || 0;
 }

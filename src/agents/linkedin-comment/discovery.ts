@@ -141,7 +141,7 @@ async function choose(
     } else if (isKnown(known, { work, state: loadState(stateFile), account: search.account })) {
       say(work, `Already commented on ${author}'s post. Trying the next candidate.`);
       // Recorded under all its keys, so that the next search recognises the post at once.
-      changeState(stateFile, (state) => engage(state, known, timeOf(state.repliedPostIds, known.postId)));
+      changeState(stateFile, (state) => engage(state, known, answeredAt(state.repliedPostIds, known.postId)));
     } else if (search.isForReview && !(await takesComments(page, url))) {
       say(work, `Nobody can comment on ${author}'s post. Trying the next candidate.`);
       changeState(stateFile, (state) => void state.engagedPostIds.push(post.contentKey));
@@ -168,4 +168,4 @@ async function takesComments(page: Page, url: string): Promise<boolean> {
 const pick = (work: CommentWork, posts: linkedin.LinkedInSearchPost[], mustPick: boolean) =>
   pickPost(work, posts, { platformLabel: 'LinkedIn posts', mustPick, afterReading: true });
 
-const timeOf = (times: Record<string, string>, id: string) => times[id] ?? new Date().toISOString();
+const answeredAt = (times: Record<string, string>, id: string) => times[id] ?? new Date().toISOString();

@@ -5,16 +5,10 @@ import {
   type LinkedinCommentState,
   linkedinProfileAt,
   linkedinSlug,
+  momentOf,
   normHandle,
 } from '../../shared/shared.ts';
-import {
-  type AgentFiles,
-  agentsOn,
-  gatherMemories,
-  latestOfEach,
-  MOST_PEOPLE,
-  timeOf,
-} from '../common/common.ts';
+import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MOST_PEOPLE } from '../common/common.ts';
 
 const MONTH = 30 * 24 * 3600 * 1000;
 
@@ -44,7 +38,7 @@ export function collectEngagedLinkedInProfiles(
       ...Object.values(state.interactedProfiles ?? {}),
     ].flatMap(({ at, profileUrl, name, text, postUrl }) => {
       const address = linkedinProfileAt(profileUrl);
-      if (!address || timeOf(at) < Date.now() - MONTH) return [];
+      if (!address || momentOf(at) < Date.now() - MONTH) return [];
       return {
         at,
         slug: linkedinSlug(address),

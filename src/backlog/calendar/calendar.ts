@@ -73,7 +73,7 @@ export function createCalendar(host: Host, { activity, outreach, emails }: Calen
       ...items.filter(({ scheduledAt }) => isIn(span, scheduledAt)).map((item) => itemEvent(agent, item)),
       ...(mails || []).map((mail) => scheduledEmail(agent, mail)).filter(({ ts }) => isIn(span, ts)),
       ...runs
-        .filter((run) => run.status !== 'completed' && isIn(span, timeOf(run)))
+        .filter((run) => run.status !== 'completed' && isIn(span, shownAt(run)))
         .map((run) => runEvent(agent, run)),
     ];
   }
@@ -176,7 +176,7 @@ function itemEvent(agent: Agent, item: ScheduledItem): CalendarEvent {
   };
 }
 
-const timeOf = ({ completedAt, firedAt, runAt }: ScheduledRun) => completedAt ?? firedAt ?? runAt;
+const shownAt = ({ completedAt, firedAt, runAt }: ScheduledRun) => completedAt ?? firedAt ?? runAt;
 
 const RUN_TITLES: Partial<Record<ScheduledRun['status'], string>> = {
   failed: 'Run failed',
@@ -191,7 +191,7 @@ function runEvent(agent: Agent, run: ScheduledRun): CalendarEvent {
     kind: 'scheduled-run',
     status: status || 'scheduled',
     content: '',
-    ts: timeOf(run),
+    ts: shownAt(run),
     agentId: agent.id,
     agentName: nameOf(agent),
     platform: agent.platform,

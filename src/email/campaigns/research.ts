@@ -3,7 +3,7 @@
 // Follow-ups are written at any hour, since many computers are off at night.
 
 import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
-import { type CampaignSettings, MINUTE, type Ms, RESEARCH_SCHEDULE } from '../../shared/shared.ts';
+import { type CampaignSettings, MINUTE, type Ms, momentOf, RESEARCH_SCHEDULE } from '../../shared/shared.ts';
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { type SearchHours, searchHours } from './search-hours.ts';
@@ -102,5 +102,4 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
   };
 }
 
-const lastAttempt = (settings: CampaignSettings | null) =>
-  Date.parse(settings?.researchLastAttemptAt ?? '') || 0;
+const lastAttempt = (settings: CampaignSettings | null) => momentOf(settings?.researchLastAttemptAt);

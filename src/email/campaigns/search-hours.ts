@@ -1,7 +1,15 @@
 // Decides when a campaign looks for people: during the hours of its schedule, in the computer's time. Many
 // computers are off then, so a missed search is made up for when the computer is on again.
 
-import { DAY, HOUR, MINUTE, type Ms, RESEARCH_SCHEDULE, type ResearchSchedule } from '../../shared/shared.ts';
+import {
+  DAY,
+  HOUR,
+  MINUTE,
+  type Ms,
+  momentOf,
+  RESEARCH_SCHEDULE,
+  type ResearchSchedule,
+} from '../../shared/shared.ts';
 import type { StoredCampaign } from '../store/store.ts';
 import { minutesBetween } from './settings-reader.ts';
 
@@ -36,12 +44,12 @@ export function searchHours(
   const { start, end } = window;
   const length = end - start;
   const pause = ON_TIME + minutesBetween(settings?.researchSchedule?.intervalMinutes) * MINUTE;
-  const last = timeOf(settings?.researchLastAttemptAt);
-  const first = Math.max(start, timeOf(settings?.researchBeganAt));
+  const last = momentOf(settings?.researchLastAttemptAt);
+  const first = Math.max(start, momentOf(settings?.researchBeganAt));
   const isGoingOn = last >= Math.max(start, awakeSince) && now - last <= pause;
   const began = isGoingOn ? first : now;
   const isUsed = () => last - first >= length - pause || hasEnough(start);
-  const isMadeUpFor = timeOf(launched) < start && began > start + ON_TIME && (isGoingOn || !isUsed());
+  const isMadeUpFor = momentOf(launched) < start && began > start + ON_TIME && (isGoingOn || !isUsed());
   return {
     isOpen: now < end || (isMadeUpFor && now < began + length),
     began,
@@ -68,5 +76,3 @@ function sameTime(time: Ms, days: number): Ms {
   const date = new Date(time);
   return date.setDate(date.getDate() + days);
 }
-
-const timeOf = (text: string | null | undefined): Ms => Date.parse(text ?? '') || 0;

@@ -117,11 +117,11 @@ function inThread(references: Set<string>, from: string, ours: SentIndex): SentM
   if (thread.size === 0) return undefined;
   return (
     ours.to(from).find(({ id }) => thread.has(id)) ??
-    [...thread.values()].reduce((newest, row) => (timeOf(row) > timeOf(newest) ? row : newest))
+    [...thread.values()].reduce((newest, row) => (leftAt(row) > leftAt(newest) ? row : newest))
   );
 }
 
-const timeOf = ({ sent_at, created_at }: SentMessage) => sent_at ?? created_at;
+const leftAt = ({ sent_at, created_at }: SentMessage) => sent_at ?? created_at;
 
 /**
  * For a mail without a reference to ours: it may be from somebody we wrote to, or from their colleague about
@@ -161,7 +161,7 @@ function isSameSubject(subject: string, ours: string): boolean {
 }
 
 function isOlder({ date }: InboundMessage, row: SentMessage): boolean {
-  return Date.parse(date ?? '') < Date.parse(timeOf(row)) - CLOCKS_DIFFER_MS;
+  return Date.parse(date ?? '') < Date.parse(leftAt(row)) - CLOCKS_DIFFER_MS;
 }
 
 const optOut = (row: SentMessage) => decide(row, 'unsubscribed', 'Recipient requested no further outreach.');

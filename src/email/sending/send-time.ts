@@ -156,8 +156,8 @@ export function defaultSendTime(
   now: number = Date.now(),
   options: SendTimeOptions = {},
 ): SendTimeSuggestion {
-  const start = timeOf(options.sendWindowStart) ?? { hour: 9, minute: 0 };
-  const end = timeOf(options.sendWindowEnd) ?? { hour: 16, minute: 0 };
+  const start = readClock(options.sendWindowStart) ?? { hour: 9, minute: 0 };
+  const end = readClock(options.sendWindowEnd) ?? { hour: 16, minute: 0 };
   const hour = Math.min(start.hour + 2, Math.max(start.hour, end.hour - 1));
   const { minute } = start;
   const earliest = dateOf(options.startDate);
@@ -187,7 +187,7 @@ export function defaultSendTime(
   return { whenMs, zone, basis: 'prospect', localLabel };
 }
 
-function timeOf(text: string | undefined) {
+function readClock(text: string | undefined) {
   const [, hour, minute] = /^(\d{1,2}):(\d{2})$/.exec(text ?? '') ?? [];
   return hour ? { hour: Math.min(Number(hour), 23), minute: Number(minute) } : undefined;
 }

@@ -60,7 +60,7 @@ export function analyticsRequests(services: AnalyticsServices): Handlers {
   return {
     'get-analytics-summary': upToDate(async ({ range = USUAL_RANGE }) => {
       const bucket = bucketFor(range, range === 'all' ? await reader.ask('oldestActionTs') : 0);
-      return { range, ...(await reader.ask('summary', { sinceTs: rangeToSinceTs(range), bucket })) };
+      return { range, ...(await reader.ask('summary', { sinceTs: beginOfRange(range), bucket })) };
     }),
     'get-analytics-actions': upToDate(async ({ limit, ...filter }) =>
       (await reader.ask('listBareActions', { ...filtersOf(filter), limit })).map(complete),
@@ -97,8 +97,8 @@ export function analyticsRequests(services: AnalyticsServices): Handlers {
   };
 }
 
-/** 0 for a range without a start. */
-export function rangeToSinceTs(range: string, now = Date.now()): Ms {
+/** 0 for a range without a beginning. */
+export function beginOfRange(range: string, now = Date.now()): Ms {
   const length = RANGE_MS.get(range);
   return length ? now - length : 0;
 }
@@ -112,7 +112,7 @@ export function bucketFor(range: string, oldest: Ms, now = Date.now()): Bucket {
 }
 
 function filtersOf({ range = USUAL_RANGE, channel, agentId }: AnalyticsFilter): ActivityFilters {
-  return { sinceTs: rangeToSinceTs(range), channel, agentId };
+  return { sinceTs: beginOfRange(range), channel, agentId };
 }
 
 function fileName(label: string, { channel, range = USUAL_RANGE }: AnalyticsFilter): string {

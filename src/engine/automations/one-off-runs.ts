@@ -34,7 +34,7 @@ export function createOneOffRuns(
   const held = new Set<string>();
 
   function announce(agentId: string, message: string): void {
-    host.calLog(message, agentId);
+    host.logCalendar(message, agentId);
     host.broadcastCalendarUpdate({ agentId });
   }
 
@@ -120,10 +120,10 @@ export function createOneOffRuns(
   function fire(agentId: string, { id, runAt, status, scheduleKind }: ScheduledRun): void {
     const fired = `FIRED scheduled run id=${id} for`;
     if (status !== 'fired') {
-      host.calLog(`${fired} ${agentId} → failed (agent not found)`, agentId);
+      host.logCalendar(`${fired} ${agentId} → failed (agent not found)`, agentId);
       return;
     }
-    host.calLog(`${fired} ${nameOf(agentId)} (due ${dateAndTime(runAt)}) → running`, agentId);
+    host.logCalendar(`${fired} ${nameOf(agentId)} (due ${dateAndTime(runAt)}) → running`, agentId);
     const triggerType = scheduleKind === 'temporary' ? 'temporary_schedule' : 'calendar_schedule';
     void settle(agentId, id, enqueueAgentRun(agentId, { triggerType }), true);
   }

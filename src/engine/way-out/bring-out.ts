@@ -23,7 +23,7 @@ import { dailyLimitOf } from '../daily-cap.ts';
 import { confirmAccount } from './account.ts';
 import type { Outlet, Sent } from './outlet.ts';
 import { ownTexts } from './own-texts.ts';
-import { ACCOUNT_RESTS, heedSite, siteRestFor, timeOf } from './rest.ts';
+import { ACCOUNT_RESTS, clockTime, heedSite, siteRestFor } from './rest.ts';
 import { isLeftToUser } from './review.ts';
 
 /** Error code: the account has already answered the post or the person. */
@@ -366,7 +366,7 @@ const doubtful = (error: string, reason = UNCONFIRMED): PublishResult => ({
 const writtenAs = (then: string, now: string) =>
   `This was written as "${then}", but the agent writes as "${now}" now. Write it anew.`;
 const mayTurnUp = (at: Ms, free: Ms) =>
-  `It was sent at ${timeOf(at)} and may still turn up. Look there first; from ${timeOf(free)} on you can send it again.`;
+  `It was sent at ${clockTime(at)} and may still turn up. Look there first; from ${clockTime(free)} on you can send it again.`;
 export const MAY_BE_OUT = 'It may be out all the same: look there before you send it again.';
 const NOT_FOUND =
   'An earlier attempt may have gone out, and was not found. Look there first; if it is missing, post it again.';

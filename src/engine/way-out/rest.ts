@@ -38,7 +38,7 @@ export function siteRestFor(
   const { name } = platformLogins[site];
   return {
     until: rest.until,
-    sentence: `${name} wants less of this account, so it rests until ${momentOf(rest.until)}.`,
+    sentence: `${name} wants less of this account, so it rests until ${dayAndTime(rest.until)}.`,
   };
 }
 
@@ -51,7 +51,7 @@ export function restFor(book: Pick<AccountBook, 'restOf'>, way: Way, writer: Wri
   const site = way === 'run' || way === 'planned' ? loginPlatform(platform) : undefined;
   const unseen = site && book.restOf(site, shownAccount, ['unseen']);
   const sentence = (until: Ms) =>
-    `The last two texts of this account were not seen to arrive, so it rests until ${momentOf(until)}. Check on the site whether they are there.`;
+    `The last two texts of this account were not seen to arrive, so it rests until ${dayAndTime(until)}. Check on the site whether they are there.`;
   return (
     siteRestFor(book, way, writer) ?? (unseen && { until: unseen.until, sentence: sentence(unseen.until) })
   );
@@ -76,11 +76,12 @@ export function heedSite(
   if (site && isSiteLimit(error)) quietly('the rest of an account', () => book.heedLimit({ site, account }));
 }
 
-export const timeOf = (at: Ms) => new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+export const clockTime = (at: Ms) =>
+  new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
 
 /** The time of day, with the day unless it is today. */
-function momentOf(at: Ms): string {
+function dayAndTime(at: Ms): string {
   const isToday = new Date(at).toDateString() === new Date().toDateString();
   const day = new Date(at).toLocaleDateString([], { weekday: 'long' });
-  return isToday ? timeOf(at) : `${day}, ${timeOf(at)}`;
+  return isToday ? clockTime(at) : `${day}, ${clockTime(at)}`;
 }

@@ -11,8 +11,8 @@ import { isInsideAddress, leadsInside } from './network.ts';
 
 export const LEADS_INSIDE = 'the site leads to an address inside your own network';
 
-/** Sites give better answers if the request seems to come from a browser. */
-const RESEARCH_UA =
+/** Sites answer better when the request seems to come from a browser. */
+const USER_AGENT =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/124.0.0.0 Safari/537.36';
 
 const MOST_REDIRECTS = 5;
@@ -79,7 +79,7 @@ export async function linkTarget(
 async function asStranger(url: string, isInside = isInsideAddress): Promise<PlainReading> {
   const isForbidden = async (next: string) => !/^https:/i.test(next) || (await leadsInside(next, isInside));
   if (await isForbidden(url)) throw new Error(LEADS_INSIDE);
-  return { userAgent: RESEARCH_UA, isForbidden, lookup: outside(isInside) };
+  return { userAgent: USER_AGENT, isForbidden, lookup: outside(isInside) };
 }
 
 /** Checks the IP address when connecting, since a host name can point to another address by then. */

@@ -42,7 +42,7 @@ const MOST_RESULTS = 6;
 
 export function createWebResearch({ chat, search }: { chat: LlmChat; search: WebSearch }): WebResearch {
   async function findOnTheWeb(query: string, config: ResearchConfig, excludedUrls: string[]) {
-    const found = await search.ddgSearch(query, MOST_RESULTS);
+    const found = await search.search(query, MOST_RESULTS);
     const results = found.filter(
       ({ url, title, snippet }) => !excludedUrls.includes(url) && !hasSecurityThreat(`${title}\n${snippet}`),
     );

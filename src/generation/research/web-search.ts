@@ -12,15 +12,15 @@ export interface SearchResult {
 }
 
 export interface WebSearch {
-  /** Searches when its turn comes. Empty when nothing was found or the service refuses. Never throws. */
-  ddgSearch(query: string, most?: number): Promise<SearchResult[]>;
+  /** Searches when its turn comes; empty when nothing was found or the service refuses. Never throws. */
+  search(query: string, most?: number): Promise<SearchResult[]>;
   /**
    * Like `ddgSearch`, but undefined when the service did not answer, or was not asked because `isOver` became
    * true.
    */
   ask(query: string, most?: number, isOver?: () => boolean): Promise<SearchResult[] | undefined>;
-  /** Whether the service takes us for a robot. An empty result then means nothing. */
-  ddgBlocked(): boolean;
+  /** Whether the service takes us for a robot: an empty answer then means nothing. */
+  isRefused(): boolean;
 }
 
 const ADDRESS = 'https://html.duckduckgo.com/html/';
@@ -41,7 +41,7 @@ export function createWebSearch(options: {
   let lastQueryAt = 0;
   let blockedUntil = 0;
 
-  const ddgBlocked = () => Date.now() < blockedUntil;
+  const isRefused = () => Date.now() < blockedUntil;
 
   async function takeTurn(): Promise<void> {
     const now = Date.now();
@@ -51,12 +51,12 @@ export function createWebSearch(options: {
   }
 
   const search: WebSearch = {
-    ddgBlocked,
-    ddgSearch: async (query, most) => (await search.ask(query, most)) ?? [],
+    isRefused,
+    search: async (query, most) => (await search.ask(query, most)) ?? [],
     async ask(query, most = 5, isOver = () => false) {
-      if (ddgBlocked() || isOver()) return undefined;
+      if (isRefused() || isOver()) return undefined;
       await takeTurn();
-      if (ddgBlocked() || isOver()) return undefined;
+      if (isRefused() || isOver()) return undefined;
       try {
         const { status, text } = await exchange(`${address}?q=${encodeURIComponent(query)}`, {
           headers: { 'user-agent': userAgent() },

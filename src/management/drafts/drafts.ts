@@ -9,7 +9,7 @@ import {
   normalizePlatform,
   type PendingDraft,
   type PlatformKey,
-  platformCharLimit,
+  textLimitOf,
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
@@ -72,7 +72,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
   function checkLength(agentId: string, text: unknown): void {
     if (typeof text !== 'string') return;
     const agent = findAgent(store, agentId);
-    const excess = effectiveLength(text, agent) - (platformCharLimit(agent) ?? Infinity);
+    const excess = effectiveLength(text, agent) - (textLimitOf(agent) ?? Infinity);
     if (excess > 0) throw new RouteError(400, `Trim ${excess} characters to save.`);
   }
 

@@ -6,7 +6,7 @@
 //     <button class="button primary" ?disabled=${!editor.fits()} @click=${() => save(editor.text)}>Save</button>`
 
 import { html, nothing } from 'lit-html';
-import { answerTo, effectiveLength, type LiveAgent, platformCharLimit } from '../../shared/shared.ts';
+import { answerTo, effectiveLength, type LiveAgent, textLimitOf } from '../../shared/shared.ts';
 import { icon } from '../kit/kit.ts';
 import './text-editor.css';
 
@@ -48,7 +48,7 @@ export function createTextEditor({ text, agent, draw, changed, failed }: TextEdi
   const editor = {
     text,
     /** Whether the site accepts a text of this length. */
-    fits: () => effectiveLength(editor.text, agent()) <= (platformCharLimit(agent()) ?? Infinity),
+    fits: () => effectiveLength(editor.text, agent()) <= (textLimitOf(agent()) ?? Infinity),
     field: ({ id, label, rows = 6 }: { id: string; label: string; rows?: number }) => html`<textarea
       id=${id}
       class="input"
@@ -59,7 +59,7 @@ export function createTextEditor({ text, agent, draw, changed, failed }: TextEdi
       .value=${editor.text}
       @input=${(event: Event) => change((event.target as HTMLTextAreaElement).value)}
     ></textarea>`,
-    counter: () => charCounter(effectiveLength(editor.text, agent()), platformCharLimit(agent())),
+    counter: () => charCounter(effectiveLength(editor.text, agent()), textLimitOf(agent())),
     improveButton: () => html`<button
       type="button"
       class="button small improve"
@@ -74,8 +74,8 @@ export function createTextEditor({ text, agent, draw, changed, failed }: TextEdi
 }
 
 /** Without a limit, shows only the length. */
-export function charCounter(length: number, limit: number | null) {
-  return html`<output class="char-counter ${limit !== null && length > limit ? 'over' : ''}">${
-    limit === null ? `${length} chars` : `${length} / ${limit}`
+export function charCounter(length: number, limit: number | undefined) {
+  return html`<output class="char-counter ${limit !== undefined && length > limit ? 'over' : ''}">${
+    limit === undefined ? `${length} chars` : `${length} / ${limit}`
   }</output>`;
 }

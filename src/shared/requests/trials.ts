@@ -62,7 +62,7 @@ export interface FruitlessSearch {
   };
 }
 
-type Ob = { ob: OnboardingConfig };
+type OfSetup = { ob: OnboardingConfig };
 type Written = { reply: string; reason: string };
 type OwnPost = { agentId: string };
 type Reply = { replyText: string; agentId: string; author?: string };
@@ -74,7 +74,7 @@ const NO_REPLY: Written = { reply: '', reason: '' };
 
 export const trialRequests = {
   'find-trial-tweet': answers<OnboardingConfig, { tweet: TrialPost }>().as('findTrialTweet'),
-  'generate-trial-reply': answersBare<Ob & { tweetText: string; author: string }, Written>(NO_REPLY).as(
+  'generate-trial-reply': answersBare<OfSetup & { tweetText: string; author: string }, Written>(NO_REPLY).as(
     'generateTrialReply',
   ),
   'execute-trial-reply': answers<Reply & { tweetUrl: string }>().as('executeTrialReply'),
@@ -86,7 +86,7 @@ export const trialRequests = {
   'execute-trial-post': answers<OwnPost & { tweetText: string }>().as('executeTrialPost'),
 
   'find-trial-threads-post': answers<OnboardingConfig, { post: TrialPost }>().as('findTrialThreadsPost'),
-  'generate-trial-threads-reply': answersBare<Ob & { postText: string; author: string }, Written>(
+  'generate-trial-threads-reply': answersBare<OfSetup & { postText: string; author: string }, Written>(
     NO_REPLY,
   ).as('generateTrialThreadsReply'),
   'execute-trial-threads-reply': answers<Reply & { postUrl: string }>().as('executeTrialThreadsReply'),
@@ -100,7 +100,7 @@ export const trialRequests = {
     'findTrialInstagramPost',
   ),
   'generate-trial-instagram-comment': answersBare<
-    Ob & { caption: string; author: string; hashtag: string },
+    OfSetup & { caption: string; author: string; hashtag: string },
     { comment: string }
   >({ comment: '' }).as('generateTrialInstagramComment'),
   /** If refused, the sentence for the user is in `reason`; the same on Facebook. */
@@ -112,7 +112,7 @@ export const trialRequests = {
     'findTrialFacebookPost',
   ),
   'generate-trial-facebook-comment': answersBare<
-    Ob & { postText: string; author: string; source: string },
+    OfSetup & { postText: string; author: string; source: string },
     { comment: string }
   >({ comment: '' }).as('generateTrialFacebookComment'),
   'execute-trial-facebook-comment': answers<
@@ -124,7 +124,7 @@ export const trialRequests = {
   ),
   /** Without a comment text, this answers the post itself. */
   'generate-trial-reddit-reply': answersBare<
-    Ob & { postContext: string; targetCommentText?: string },
+    OfSetup & { postContext: string; targetCommentText?: string },
     { reply: string }
   >({ reply: '' }).as('generateTrialRedditReply'),
   'execute-trial-reddit-reply': answers<
@@ -143,12 +143,12 @@ export const trialRequests = {
   'find-trial-dm-prospect': answers<OnboardingConfig, { message: OutreachMessage }, FruitlessSearch>().as(
     'findTrialDmProspect',
   ),
-  'regen-trial-dm': answers<Ob & { messageId: number }, { draft: string }>().as('regenTrialDm'),
+  'regen-trial-dm': answers<OfSetup & { messageId: number }, { draft: string }>().as('regenTrialDm'),
   'find-trial-email-prospect': answers<
     OnboardingConfig,
     { message: Omit<EmailQueueItem, 'footerText'>; campaignId: string }
   >().unsentAs('findTrialEmailProspect'),
-  'regen-trial-email': answers<Ob & { messageId: string }, { subject: string; body: string }>().unsentAs(
+  'regen-trial-email': answers<OfSetup & { messageId: string }, { subject: string; body: string }>().unsentAs(
     'regenTrialEmail',
   ),
 
@@ -162,7 +162,7 @@ export const trialRequests = {
     { post: Omit<TrialPost, 'id'> & { postId: string; keyword: string } }
   >().as('findTrialLinkedInComment'),
   'generate-trial-linkedin-comment': answersBare<
-    Ob & { postText: string; author: string; keyword: string },
+    OfSetup & { postText: string; author: string; keyword: string },
     { comment: string; reason: string }
   >({ comment: '', reason: '' }).as('generateTrialLinkedInComment'),
   'execute-trial-linkedin-comment': answers<Comment>().as('executeTrialLinkedInComment'),

@@ -95,15 +95,15 @@ export async function findOwnCommentSince(
 ): Promise<OwnComment | undefined> {
   for (const { author, times, thingId, permalink, text } of await readPage(page, readComments)) {
     if (!sameUser(author, ownUsername)) continue;
-    const at = times.map(timeOf).find((time) => !Number.isNaN(time));
+    const at = times.map(readStamp).find((time) => !Number.isNaN(time));
     if (at === undefined || at < since) continue;
     return { thingId, permalink, createdAt: new Date(at).toISOString(), text: text.slice(0, 200) };
   }
   return undefined;
 }
 
-/** Reads a time. Reddit writes six decimals, which not every date parser accepts. */
-export const timeOf = (written: string) => Date.parse(written.replace(/(\.\d{3})\d+/, '$1'));
+/** Reads a time. Reddit writes six decimals, which not every parser of dates accepts. */
+export const readStamp = (written: string) => Date.parse(written.replace(/(\.\d{3})\d+/, '$1'));
 
 /** The text without characters that Reddit uses for formatting. */
 export function plainWording(text: string): string {

@@ -8,7 +8,7 @@ import { type Action, actOnPage, type Dom, findElement, readPage } from '../page
 import { waitFor } from '../polling.ts';
 import { holdsText } from '../same-text.ts';
 import { homeUrl, subredditOf, userName } from './addresses.ts';
-import { plainWording, timeOf } from './comments.ts';
+import { plainWording, readStamp } from './comments.ts';
 import { openSubmitPage, TITLE_FIELDS } from './community.ts';
 import { visit } from './navigation.ts';
 import { countRefusals, empty } from './submit.ts';
@@ -102,7 +102,7 @@ export async function findRecentOwnPost(
     open: () => visit(page, `${homeUrl}user/${encodeURIComponent(name)}/submitted/`, POSTS),
     async read() {
       const links = await readPage(page, readPostLinks, POSTS);
-      return links.map((link) => ({ ...link, at: timeOf(link.created) }));
+      return links.map((link) => ({ ...link, at: readStamp(link.created) }));
     },
   };
   const isIt = ({ url, text, card }: PostLink) =>

@@ -8,7 +8,7 @@ import { waitFor } from '../polling.ts';
 import { holdsText } from '../same-text.ts';
 import { isSamePost, userName } from './addresses.ts';
 import { profileUrl } from './chat.ts';
-import { timeOf } from './comments.ts';
+import { readStamp } from './comments.ts';
 import { visit } from './navigation.ts';
 import { COMMENTS, readNotices } from './profile.ts';
 
@@ -45,7 +45,7 @@ function commentsOf(page: Page, ownUsername: string): OwnList<ProfileComment> {
     open: () => visit(page, `${profileUrl(ownUsername)}comments/`),
     async read() {
       const comments = await readPage(page, readComments, COMMENTS);
-      return comments.map(({ time, ...comment }) => ({ ...comment, at: timeOf(time) }));
+      return comments.map(({ time, ...comment }) => ({ ...comment, at: readStamp(time) }));
     },
   };
 }

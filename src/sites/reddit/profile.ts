@@ -102,7 +102,7 @@ function read(dom: Dom, selectors: { bio: string; comments: string }) {
   const id = dom.find('follow-button')?.getAttribute('redditor-id');
   const posts = dom.findAll('shreddit-post');
   const comments = dom.findAll(selectors.comments);
-  const timeOf = (element: Element) => dom.find('faceplate-timeago[ts]', element)?.getAttribute('ts') ?? '';
+  const stampOf = (element: Element) => dom.find('faceplate-timeago[ts]', element)?.getAttribute('ts') ?? '';
   // Links inside posts and comments lead to other people's sites.
   const isInText = (element: Element) => dom.enclosing(`shreddit-post, ${selectors.comments}`, element);
   const outside = dom.findAll('a[href^="http"]').filter((anchor) => !isInText(anchor));
@@ -117,7 +117,7 @@ function read(dom: Dom, selectors: { bio: string; comments: string }) {
       const subreddit = (post.getAttribute('subreddit-prefixed-name') ?? '').replace(/^r\//, '');
       return text ? [{ text, subreddit, at: post.getAttribute('created-timestamp') ?? '' }] : [];
     }),
-    comments: comments.map((comment) => ({ text: dom.textOf(comment), at: timeOf(comment) })),
+    comments: comments.map((comment) => ({ text: dom.textOf(comment), at: stampOf(comment) })),
     times: [
       ...dom.findAll('faceplate-timeago[ts]').map((time) => time.getAttribute('ts') ?? ''),
       ...posts.map((post) => post.getAttribute('created-timestamp') ?? ''),

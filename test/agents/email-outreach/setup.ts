@@ -55,7 +55,7 @@ export function emailAgent(settings: Partial<Agent> = {}, services: Partial<Emai
       own = {
         chat,
         emails,
-        search: { ddgSearch: async () => results, ask: async () => results, ddgBlocked: () => false },
+        search: { search: async () => results, ask: async () => results, isRefused: () => false },
         async httpsGetText(url) {
           visits.push(url);
           const { origin } = new URL(url);

@@ -13,8 +13,8 @@ function agentOnTheWay(imprint: string) {
     { icpProfile: { searchKeywords: ['waiting list'] } as never },
     {
       search: {
-        ddgSearch: async () => [],
-        ddgBlocked: () => false,
+        search: async () => [],
+        isRefused: () => false,
         async ask(_query, _most, isOver) {
           if (isOver?.()) return undefined;
           searches++;

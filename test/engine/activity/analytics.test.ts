@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'n
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type ActivityOptions, createActivity } from '../../../src/engine/activity/activity.ts';
-import { bucketFor, rangeToSinceTs } from '../../../src/engine/activity/analytics.ts';
+import { beginOfRange, bucketFor } from '../../../src/engine/activity/analytics.ts';
 import {
   type Agent,
   type AnswerOf,
@@ -207,7 +207,7 @@ test.each([
 ])('%s with a first action %d ms ago: by %s', (range, age, bucket, length) => {
   const now = Date.now();
   expect(bucketFor(range, age && now - age, now)).toBe(bucket);
-  expect(rangeToSinceTs(range, now)).toBe(length ? now - length : 0);
+  expect(beginOfRange(range, now)).toBe(length ? now - length : 0);
 });
 
 test('the user chooses where to save an export, or cancels it', async () => {

@@ -40,7 +40,7 @@ test('a run is planned, moved and removed', async () => {
   expect(runs()).toHaveLength(1);
   expect(await ask('cancel-scheduled-run', { ...target, reason: 'converted' })).toEqual({ ok: true });
   expect(runs()).toEqual([]);
-  expect(host.calLog).toHaveBeenLastCalledWith(
+  expect(host.logCalendar).toHaveBeenLastCalledWith(
     `Replaced scheduled run id=${run.id} with a written post`,
     'a',
   );

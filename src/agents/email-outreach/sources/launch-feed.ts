@@ -4,7 +4,7 @@ import { domainOf } from './own-site.ts';
 
 export interface Launch {
   slug: string;
-  phUrl: string;
+  launchUrl: string;
   name: string;
   tagline: string;
   maker: string;
@@ -26,8 +26,8 @@ function readLaunch(entry: string): Launch | undefined {
   const page = tagsOf(entry, 'link').find((tag) => /\brel="alternate"/i.test(tag));
   const link = decode(hrefOf(page)).split('?', 1)[0];
   const postId = /Post\/(\d+)/.exec(contentOf(entry, 'id'))?.[1];
-  const phUrl = link || (postId && `${SITE}/posts/${postId}`);
-  if (!name || !phUrl) return undefined;
+  const launchUrl = link || (postId && `${SITE}/posts/${postId}`);
+  if (!name || !launchUrl) return undefined;
   const content = decode(contentOf(entry, 'content'));
   const outbound = tagsOf(content, 'a')
     .map((tag) => decode(hrefOf(tag)))
@@ -35,7 +35,7 @@ function readLaunch(entry: string): Launch | undefined {
   const first = contentOf(content, 'p');
   return {
     slug: link ? link.replace(/^https?:\/\/[^/]+\/((products|posts)\/)?/i, '') : `post-${postId}`,
-    phUrl,
+    launchUrl,
     name,
     // Without a tagline, the first paragraph holds only the links.
     tagline: tagsOf(first, 'a').length > 0 ? '' : plain(first),

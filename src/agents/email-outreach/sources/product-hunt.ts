@@ -79,14 +79,14 @@ async function readFeed(context: DiscoveryContext): Promise<Launch[]> {
   }
 }
 
-const candidateOf = ({ slug, name, tagline, maker, phUrl, outbound }: Launch): ProspectCandidate => ({
+const candidateOf = ({ slug, name, tagline, maker, launchUrl, outbound }: Launch): ProspectCandidate => ({
   identityKeys: [`ph:${slug}`],
   source: 'product-hunt',
   name: null,
   company: name,
   domain: null,
   siteUrl: null,
-  sourceUrl: phUrl,
+  sourceUrl: launchUrl,
   phOutbound: outbound,
   evidence: `Product Hunt launch: ${name}${tagline && ` — ${tagline}`}${maker && ` (posted by ${maker})`}`,
 });

@@ -6,6 +6,7 @@ import {
   type Iso,
   type LiveAgent,
   type Ms,
+  momentOf,
   PLATFORMS,
   platformFacts,
   todayKey,
@@ -38,8 +39,7 @@ export function today(agent: LiveAgent): TemplateResult {
   </div>`;
 }
 
-const latest = (...times: (Iso | null | undefined)[]) =>
-  Math.max(...times.map((time) => Date.parse(time ?? '') || 0));
+const latest = (...times: (Iso | null | undefined)[]) => Math.max(...times.map(momentOf));
 
 /** A time without a date means today. */
 function lastAction(id: string, at: Ms) {

@@ -2,7 +2,7 @@
 
 import { html } from 'lit-html';
 import { checkField, choiceField, type Form, textField } from '../../kit/kit.ts';
-import { eoAccountOptions } from '../mailboxes/mailboxes.ts';
+import { mailboxChoices } from '../mailboxes/mailboxes.ts';
 import type { ProfileForm } from './form.ts';
 
 export const SITE_EXAMPLE = 'https://northwind.example';
@@ -87,7 +87,7 @@ export function profileFields(form: Form<ProfileForm>) {
         ${choiceField(form, {
           label: 'Default sending account',
           name: 'emailAccountId',
-          options: eoAccountOptions(),
+          options: mailboxChoices(),
           hint: 'New campaigns start with this mailbox. Each campaign can use a different one.',
         })}
         ${textField(form, {

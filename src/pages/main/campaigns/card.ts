@@ -3,7 +3,7 @@
 import { html } from 'lit-html';
 import { type CampaignOverview, several } from '../../../shared/shared.ts';
 import { workButton } from '../../kit/kit.ts';
-import { fmtEoWhen } from '../emails/emails.ts';
+import { momentText } from '../emails/emails.ts';
 import { campaignMenu, setRunning } from './actions.ts';
 import { outlookText } from './outlook.ts';
 import { openEmailCampaign } from './place.ts';
@@ -48,7 +48,7 @@ export function campaignCard(campaign: CampaignOverview) {
           ? html`<span class="failed">${several(failed, 'email')} failed</span>`
           : held > 0
             ? html`<span>${several(held, 'answer')} to look at</span>`
-            : html`<span>${nextSend ? `Next send ${fmtEoWhen(nextSend)}` : 'Open campaign →'}</span>`
+            : html`<span>${nextSend ? `Next send ${momentText(nextSend)}` : 'Open campaign →'}</span>`
       }
       ${workButton({ label: isActive ? 'Pause' : 'Resume', look: 'small', run: () => setRunning(campaign, !isActive) })}
     </footer>

@@ -12,7 +12,7 @@ import {
   LEAST_DESCRIPTION,
   type ResearchSchedule,
 } from '../../../shared/shared.ts';
-import { EO_DISCOVERY_SOURCES } from './discovery.ts';
+import { SEARCH_SOURCES } from './discovery.ts';
 import { type CampaignForm, type Card, type SequenceForm, USUAL_SEQUENCE } from './form.ts';
 
 type Change = (
@@ -59,7 +59,7 @@ export const searchesOf = ({ searches }: Pick<CampaignForm, 'searches'>): string
 
 /** The campaign's sources, in the order on the page. */
 export const sourcesOf = ({ sources }: Pick<CampaignForm, 'sources'>) =>
-  EO_DISCOVERY_SOURCES.map(({ id }) => id).filter((id) => sources.includes(id));
+  SEARCH_SOURCES.map(({ id }) => id).filter((id) => sources.includes(id));
 
 export const CHANGES: Record<Card, Change> = {
   sequence: (form, { steps }) => ({ steps: sequenceSteps(form, steps) }),

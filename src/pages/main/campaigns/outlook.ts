@@ -2,14 +2,14 @@
 
 import { type CampaignOverview, several } from '../../../shared/shared.ts';
 import { localFormat } from '../../kit/kit.ts';
-import { fmtEoDay } from '../emails/emails.ts';
+import { relativeDay } from '../emails/emails.ts';
 
 const clock = localFormat({ hour: 'numeric', minute: '2-digit' });
 
 /** Such as "tomorrow at 2:00 AM". */
 function when(at: number | undefined): string {
   const time = at ?? Date.now();
-  return `${fmtEoDay(new Date(time).toISOString())} at ${clock(time)}`;
+  return `${relativeDay(new Date(time).toISOString())} at ${clock(time)}`;
 }
 
 const people = (count = 0) => (count === 1 ? '1 person' : `${count} people`);
@@ -25,7 +25,7 @@ export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook
     full: `Has its ${people(count)} of today. Goes on ${when(at)}.`,
     search: `${work} ${when(at)}, or as soon as this computer is on after that.`,
     searching: `${work} now, a few at a time.`,
-    'follow-up': `${isList ? 'Everybody on its list is done' : 'Looks for nobody by itself'}. The next follow-up is due ${fmtEoDay(new Date(at ?? 0).toISOString())}.`,
+    'follow-up': `${isList ? 'Everybody on its list is done' : 'Looks for nobody by itself'}. The next follow-up is due ${relativeDay(new Date(at ?? 0).toISOString())}.`,
     manual: 'Looks for nobody by itself: press "Find prospects".',
     done: 'Everybody on its list is done.',
   }[kind];

@@ -6,7 +6,7 @@ import {
   RESEARCH_SCHEDULE,
   type ResearchSchedule,
 } from '../../../shared/shared.ts';
-import { EO_DISCOVERY_SOURCES } from './discovery.ts';
+import { SEARCH_SOURCES } from './discovery.ts';
 
 export const PATCH_LABELS: Record<keyof CampaignPatch, string> = {
   name: 'Campaign name',
@@ -54,7 +54,7 @@ export function valueText(field: string, value: unknown): string {
       .join(', ');
   }
   if (Array.isArray(value) && value.every((one) => typeof one === 'string')) {
-    const labelOf = (id: string) => EO_DISCOVERY_SOURCES.find((source) => source.id === id)?.label ?? id;
+    const labelOf = (id: string) => SEARCH_SOURCES.find((source) => source.id === id)?.label ?? id;
     return value.map(labelOf).join(', ');
   }
   return typeof value === 'object' ? JSON.stringify(value) : String(value);

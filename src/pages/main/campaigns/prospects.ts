@@ -16,7 +16,7 @@ import {
   emailActionError,
   emailBook,
   endSequence,
-  fmtEoWhen,
+  momentText,
   releaseHold,
   selectedEmailCampaign,
 } from '../emails/emails.ts';
@@ -73,7 +73,7 @@ function row(one: CampaignProspect) {
   // These facts are also shown on the e-mail itself, but it may have been removed from the queue.
   const facts = protection && protectionFacts(protection.kind);
   const held = protection && isHold(protection.kind) && protection.message_id;
-  const since = protection?.updated_at ? ` · ${fmtEoWhen(protection.updated_at)}` : '';
+  const since = protection?.updated_at ? ` · ${momentText(protection.updated_at)}` : '';
   const isOpen = book.open === one.id;
   const mayAnswer = one.last_message_id && (!protection || held);
   return html`<tr>
@@ -84,7 +84,7 @@ function row(one: CampaignProspect) {
       ${protection ? html`<small>${protection.reason}${since}</small>` : nothing}
       ${
         one.last_sent_at
-          ? html`<button class="link" aria-expanded=${isOpen} @click=${() => showLetters(one.id)}>${isOpen ? 'Hide emails' : `Sent ${fmtEoWhen(one.last_sent_at)}`}</button>`
+          ? html`<button class="link" aria-expanded=${isOpen} @click=${() => showLetters(one.id)}>${isOpen ? 'Hide emails' : `Sent ${momentText(one.last_sent_at)}`}</button>`
           : nothing
       }
       ${held ? html`<button class="button small" @click=${() => resume(held)}>Reviewed: resume</button>` : nothing}
@@ -110,7 +110,7 @@ function row(one: CampaignProspect) {
 const letters = () =>
   html`<tr class="letters"><td colspan="3">${(book.letters ?? []).map(
     ({ subject, bodyText, sentAt }) =>
-      html`<article><header><b>${subject}</b><small>${fmtEoWhen(sentAt)}</small></header><p>${bodyText}</p></article>`,
+      html`<article><header><b>${subject}</b><small>${momentText(sentAt)}</small></header><p>${bodyText}</p></article>`,
   )}</td></tr>`;
 
 async function showLetters(prospectId: string): Promise<void> {

@@ -12,8 +12,8 @@ import {
 } from '../../kit/kit.ts';
 import { aiModelRow, outreachProfileDisplayName } from '../business-profile/business-profile.ts';
 import {
-  eoAccountOptions,
   isMailboxGone,
+  mailboxChoices,
   mailboxes,
   mailboxesKnown,
   openMailboxes,
@@ -22,7 +22,7 @@ import { isList } from './changes.ts';
 import { campaignForm, changedElsewhere, liveProfile, storeCampaign } from './edits.ts';
 import { canUndoPlan, rethinkPlan, undoPlan } from './rethinking.ts';
 import { saveButton } from './save-button.ts';
-import { eoSourcePicker } from './sources.ts';
+import { sourcePicker } from './sources.ts';
 
 export function settingsTab(campaign: CampaignOverview) {
   return html`${aiModelRow()} ${drift(campaign)} ${strategy(campaign)} ${account(campaign)} ${snapshot(campaign)}`;
@@ -85,7 +85,7 @@ function openWeb(campaign: CampaignOverview) {
       ${canUndoPlan(campaign) ? workButton({ label: 'Undo', look: 'small quiet', run: () => undoPlan(campaign.id) }) : nothing}
       ${workButton({ label: 'Ask AI to rethink', waiting: 'Thinking...', look: 'small', run: () => rethinkPlan(campaign) })}
     </header>
-    ${eoSourcePicker(campaignForm(campaign), { add: 'Add search' })}`;
+    ${sourcePicker(campaignForm(campaign), { add: 'Add search' })}`;
 }
 
 function uploaded(campaign: CampaignOverview) {
@@ -119,7 +119,7 @@ function account(campaign: CampaignOverview) {
         ? html`<p class="remark waiting">No sending account connected yet. Add one from Sending accounts in the Outreach header.</p>`
         : nothing
     }
-    ${choiceField(campaignForm(campaign), { label: 'Send from', name: 'emailAccountId', options: eoAccountOptions() })}
+    ${choiceField(campaignForm(campaign), { label: 'Send from', name: 'emailAccountId', options: mailboxChoices() })}
     <footer>
       <button class="button quiet" @click=${openMailboxes}>Sending accounts</button>
       ${saveButton(campaign, 'account', 'Save sending account')}

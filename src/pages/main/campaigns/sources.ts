@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import type { EmailSource } from '../../../shared/shared.ts';
 import { type Form, listInput } from '../../kit/kit.ts';
-import { EO_DISCOVERY_SOURCES, type Reasons } from './discovery.ts';
+import { type Reasons, SEARCH_SOURCES } from './discovery.ts';
 import type { CampaignForm } from './form.ts';
 import './sources.css';
 
@@ -15,7 +15,7 @@ export interface SourcePicker {
   add: string;
 }
 
-export function eoSourcePicker(
+export function sourcePicker(
   form: Form<Pick<CampaignForm, 'sources' | 'searches'>>,
   { reasons = {}, isThinking = false, add }: SourcePicker,
 ) {
@@ -36,7 +36,7 @@ export function eoSourcePicker(
       change: (entries) => change({ searches: entries }),
     })}
   </div>`;
-  return html`<div class="research-sources ${isThinking ? 'thinking' : ''}" role="group" aria-label="Where to look">${EO_DISCOVERY_SOURCES.map(
+  return html`<div class="research-sources ${isThinking ? 'thinking' : ''}" role="group" aria-label="Where to look">${SEARCH_SOURCES.map(
     ({ id, label, blurb }) => {
       const isOn = values.sources.includes(id);
       const reason = isThinking ? undefined : reasons[id];

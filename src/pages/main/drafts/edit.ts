@@ -5,8 +5,8 @@ import {
   effectiveLength,
   type LiveAgent,
   type PendingDraft,
-  platformCharLimit,
   platformLabel,
+  textLimitOf,
 } from '../../../shared/shared.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { contextFacts, contextSection, openDraftEditor } from '../queue/queue.ts';
@@ -32,7 +32,7 @@ export async function editDraft({ agentId, draftId }: Chosen): Promise<void> {
     label: `Your ${kind}`,
     text: original,
     context: isOnOwnPost(draft) ? onOwnPost(draft) : decisionContext(agent, draft),
-    limit: platformCharLimit(agent),
+    limit: textLimitOf(agent),
     lengthOf: (text) => effectiveLength(text, agent),
     async save(content, teach) {
       // The current draft and agent, which may have changed while the user was writing.

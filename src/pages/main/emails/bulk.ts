@@ -8,7 +8,7 @@ import { storeEdit } from './edits.ts';
 import { book, emailActionError, emailsInView, queueCounts } from './known-emails.ts';
 import { refreshEmails } from './refresh.ts';
 import { sendingMailbox } from './sending-mailbox.ts';
-import { fmtEoDay } from './times.ts';
+import { relativeDay } from './times.ts';
 
 const scope = () => ({ agentId: book.agentId ?? '', campaignId: book.campaignId ?? undefined });
 
@@ -55,7 +55,7 @@ export async function sendApproved(): Promise<void> {
     const answer = await answerTo(tarvo.scheduleAllEmails(scope()));
     if (!answer.ok) return emailActionError(answer);
     const { scheduled, lastAt } = answer;
-    const until = lastAt ? ` The last one goes out ${fmtEoDay(new Date(lastAt).toISOString())}.` : '';
+    const until = lastAt ? ` The last one goes out ${relativeDay(new Date(lastAt).toISOString())}.` : '';
     showSimpleToast(`${several(scheduled, 'email')} planned.${until}`);
   } else if (!(await isDone(tarvo.sendEmailAll(scope())))) return;
   await refreshEmails();

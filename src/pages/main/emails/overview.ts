@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { region } from '../../kit/kit.ts';
 import { activityGrid } from './activity.ts';
 import { book } from './known-emails.ts';
-import { fmtEoDay } from './times.ts';
+import { relativeDay } from './times.ts';
 import './overview.css';
 
 export const emailOverview = region(
@@ -38,7 +38,7 @@ function upcoming() {
       }) =>
         html`<li>
           <span class="cut"><b>${company || name || email}</b> · ${email}</span>
-          <span>Step ${step + 1} · due ${fmtEoDay(due)}</span>
+          <span>Step ${step + 1} · due ${relativeDay(due)}</span>
           ${
             tries > 0
               ? html`<span class="cut">Could not be written, and is tried again each day</span>`

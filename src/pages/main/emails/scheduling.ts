@@ -7,7 +7,7 @@ import { nowWith, storeEdit, underWayWith, working } from './edits.ts';
 import { book, emailActionError } from './known-emails.ts';
 import { emailIsScheduled } from './order.ts';
 import { refreshEmails } from './refresh.ts';
-import { fmtEoWhen } from './times.ts';
+import { momentText } from './times.ts';
 import { decided, focusIn } from './view.ts';
 
 export async function askWhen(id: string): Promise<void> {
@@ -62,7 +62,7 @@ async function setTime(id: string, picked: string): Promise<void> {
     );
     if (!answer.ok) return emailActionError(answer);
     nowWith(id, { schedule: undefined });
-    showSimpleToast(`Scheduled for ${fmtEoWhen(answer.scheduledAt || whenMs)}`);
+    showSimpleToast(`Scheduled for ${momentText(answer.scheduledAt || whenMs)}`);
     decided(id);
     await refreshEmails();
   });

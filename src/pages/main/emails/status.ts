@@ -4,7 +4,7 @@ import { html } from 'lit-html';
 import { type EmailQueueItem, protectionFacts, type ReplyProtection } from '../../../shared/shared.ts';
 import { emailIsScheduled } from './order.ts';
 import { emailSendState, secondsLeft } from './send-state.ts';
-import { fmtEoWhen } from './times.ts';
+import { momentText } from './times.ts';
 
 const STATUS: Partial<Record<EmailQueueItem['status'], [text: string, tone?: 'bad' | 'good']>> = {
   sent: ['Sent', 'good'],
@@ -23,7 +23,7 @@ export function emailStatus(email: EmailQueueItem) {
   if (queued.has(id) || (status === 'approved' && askedAt))
     return html`<span class="status">In send queue</span>`;
   if (emailIsScheduled(email)) {
-    return html`<span class="status">Scheduled · ${fmtEoWhen(scheduledAt ?? '')}</span>`;
+    return html`<span class="status">Scheduled · ${momentText(scheduledAt ?? '')}</span>`;
   }
   const [text, tone = ''] = STATUS[status] ?? ['Pending'];
   return html`<span class="status ${tone}">${text}</span>`;
@@ -33,5 +33,5 @@ const live = (text: unknown) => html`<span class="status"><i class="dot good liv
 
 export function replyProtectionLabel({ kind, reason, updated_at: since, until_at: until }: ReplyProtection) {
   return html`<b>${protectionFacts(kind).label}</b> ${reason}
-    <small>${fmtEoWhen(since)}${until ? ` · Until ${fmtEoWhen(until)}` : ''}</small>`;
+    <small>${momentText(since)}${until ? ` · Until ${momentText(until)}` : ''}</small>`;
 }

@@ -2,7 +2,7 @@
 
 import { html } from 'lit-html';
 import type { EmailQueueItem } from '../../../shared/shared.ts';
-import { fmtEoDay } from './times.ts';
+import { relativeDay } from './times.ts';
 
 interface Step {
   mark: string;
@@ -28,7 +28,7 @@ export function stepsOf({ sequenceStep, totalSteps, parentSentAt }: EmailQueueIt
     const isParent = index === sequenceStep - 1 && parentSentAt;
     return {
       mark: '✓',
-      text: isParent ? `${sent} ${fmtEoDay(parentSentAt)} · no reply` : sent,
+      text: isParent ? `${sent} ${relativeDay(parentSentAt)} · no reply` : sent,
       look: 'done',
     };
   });

@@ -21,7 +21,7 @@ import { keepOpen } from './person.ts';
 import { polish, undoPolish } from './polish.ts';
 import { askWhen, emailSchedulePanel } from './scheduling.ts';
 import { emailStatus, replyProtectionLabel } from './status.ts';
-import { fmtEoDay } from './times.ts';
+import { relativeDay } from './times.ts';
 
 /** Longer texts are collapsed once the e-mail is finished. */
 const LONG = 140;
@@ -101,7 +101,7 @@ export function editableText(email: EmailQueueItem) {
 /** The earlier e-mail to which a follow-up belongs. */
 function earlier({ id, parentSubject, parentBody, parentSentAt, sequenceStep }: EmailQueueItem) {
   if (sequenceStep === 0 || !parentSubject) return nothing;
-  const when = parentSentAt ? `sent ${fmtEoDay(parentSentAt)}` : 'earlier email';
+  const when = parentSentAt ? `sent ${relativeDay(parentSentAt)}` : 'earlier email';
   return html`<details
     class="last-mail"
     ?open=${underWayWith(id).showsEarlier}

@@ -7,11 +7,8 @@ const monthAndDay = localFormat({ month: 'short', day: 'numeric' });
 
 const atNoon = (at: number) => new Date(at).setHours(12, 0, 0, 0);
 
-/**
- * Such as "tomorrow" or "Jul 17". A date without a time is in the user's time zone. Other texts stay
- * unchanged.
- */
-export function fmtEoDay(text: string, now = Date.now()): string {
+/** "tomorrow", "Jul 17". A date without a time is a day of the user's calendar; other text stays as it is. */
+export function relativeDay(text: string, now = Date.now()): string {
   if (!text) return '';
   const at = Date.parse(text.length === 10 ? `${text}T12:00` : text);
   if (Number.isNaN(at)) return text;
@@ -19,8 +16,8 @@ export function fmtEoDay(text: string, now = Date.now()): string {
   return { 0: 'today', 1: 'tomorrow', [-1]: 'yesterday' }[days] ?? monthAndDay(at);
 }
 
-/** Such as "Thu, Jul 17, 11:00 AM". */
-export function fmtEoWhen(time: string | number): string {
+/** "Thu, Jul 17, 11:00 AM" */
+export function momentText(time: string | number): string {
   const at = new Date(time).getTime();
   return Number.isNaN(at) ? '' : dateTimeLabel(at);
 }

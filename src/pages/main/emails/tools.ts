@@ -8,7 +8,7 @@ import { approveAll, clearFailed, findProspects, sendApproved } from './bulk.ts'
 import { book, countOf, emailChanged, looksForPeople, queueCounts, showPart } from './known-emails.ts';
 import { emailSendState } from './send-state.ts';
 import { sendingMailbox } from './sending-mailbox.ts';
-import { fmtEoDay } from './times.ts';
+import { relativeDay } from './times.ts';
 import { view } from './view.ts';
 
 /** The buttons for the open campaign. The progress of sending is shown below the title. */
@@ -84,7 +84,7 @@ function sequenceLine(followUps: number) {
     followUps > 0
       ? html` · <b>${followUps}</b> follow-up${followUps === 1 ? '' : 's'} awaiting review`
       : nothing
-  }${nextDue ? ` · next follow-up due ${fmtEoDay(nextDue)} (drafts on the first run after)` : nothing}</p>`;
+  }${nextDue ? ` · next follow-up due ${relativeDay(nextDue)} (drafts on the first run after)` : nothing}</p>`;
 }
 
 /** Approved e-mails above today's limit are not sent automatically tomorrow. */

@@ -4,7 +4,7 @@ import { mailboxes, nameOf } from './accounts.ts';
 
 type Choice = [value: string, text: string];
 
-export function eoAccountOptions(): Choice[] {
+export function mailboxChoices(): Choice[] {
   const all = mailboxes();
   if (all.length === 0) return [['', 'No sending account connected yet']];
   return [

@@ -13,5 +13,5 @@ export {
   readMailboxes,
   startMailboxes,
 } from './accounts.ts';
-export { eoAccountOptions } from './choices.ts';
+export { mailboxChoices } from './choices.ts';
 export { openMailboxes } from './modal.ts';

@@ -35,7 +35,7 @@ export async function editMessage(id: number): Promise<void> {
     label: isNote ? 'Connection note' : 'Your message',
     text: original,
     context: about(message),
-    limit: isNote ? NOTE_CHARS : onInstagram ? positive(maxChars, INSTAGRAM_CHARS) : null,
+    limit: isNote ? NOTE_CHARS : onInstagram ? positive(maxChars, INSTAGRAM_CHARS) : undefined,
     note: () => (sending.queued.has(id) ? 'Its turn comes once you are done here.' : ''),
     errorOf: onInstagram
       ? (text) =>

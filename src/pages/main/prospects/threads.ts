@@ -27,7 +27,7 @@ function threadRows({ recent, commented }: ThreadSuggestions): [label: string, r
         url,
         note: note ?? '',
         title: title || shortUrl(url),
-        meta: meta(place(subreddit), of(found, 'person found', 'people found'), relTime(lastUsedAt)),
+        meta: meta(place(subreddit), of(found, 'person found', 'people found'), timeAgo(lastUsedAt)),
       })),
     ],
     [
@@ -40,7 +40,7 @@ function threadRows({ recent, commented }: ThreadSuggestions): [label: string, r
           place(subreddit),
           of(replies, 'reply', 'replies'),
           alreadyUsed ? 'already sourced' : '',
-          relTime(at),
+          timeAgo(at),
         ),
       })),
     ],
@@ -80,8 +80,8 @@ function shortUrl(url: string): string {
   return url.replace(/^https?:\/\/(?:[a-z]+\.)?reddit\.com/i, '');
 }
 
-/** Empty for an invalid time. */
-export function relTime(time: string, now = Date.now()): string {
+/** Empty for a time that cannot be read. */
+export function timeAgo(time: string, now = Date.now()): string {
   const minutes = Math.floor((now - Date.parse(time)) / 60_000);
   if (Number.isNaN(minutes)) return '';
   if (minutes < 1) return 'just now';

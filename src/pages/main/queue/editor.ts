@@ -19,8 +19,8 @@ export interface DraftEditor {
   text: string;
   /** What the draft is based on. */
   context: unknown;
-  /** The maximum number of characters; null for no limit. */
-  limit: number | null;
+  /** Most characters; undefined for no limit. */
+  limit: number | undefined;
   /** How the site counts characters. Default: the plain length. */
   lengthOf?(text: string): number;
   /** A remark for a text that is already being sent. */
@@ -52,7 +52,7 @@ export async function openDraftEditor(editor: DraftEditor): Promise<void> {
 
   const problem = () => {
     const length = lengthOf(text);
-    if (limit !== null && length > limit) return `Trim ${length - limit} characters to save.`;
+    if (limit !== undefined && length > limit) return `Trim ${length - limit} characters to save.`;
     return errorOf?.(text) || '';
   };
   const maySave = () => !isSaving && text.trim() !== '' && !problem();

@@ -3,7 +3,7 @@
 import { html } from 'lit-html';
 import { COMMAND_KEY, isCommand, openModal, openOverlays } from '../../kit/kit.ts';
 import { browserTabActive } from '../browser-view.ts';
-import { MORE_KEY, moveTo, pressKey, pressMain } from './rows.ts';
+import { MORE_KEY, moveTo, pressKey, pressMainButton } from './rows.ts';
 import { neighbour, view } from './view.ts';
 
 const KEYS: [keys: string[], text: string][] = [
@@ -53,8 +53,8 @@ function onKey(event: KeyboardEvent): void {
 function take(event: KeyboardEvent): boolean {
   const { key, repeat } = event;
   if (key === 'Enter' && isCommand(event)) {
-    // Holding the key down would publish drafts that nobody has read.
-    if (!repeat) pressMain();
+    // A key that is held down would publish drafts that nobody has read.
+    if (!repeat) pressMainButton();
     return true;
   }
   if (isCommand(event)) return false;

@@ -159,8 +159,8 @@ function openMore(): void {
   document.querySelector<HTMLElement>('.queue-row.current .more > button')?.click();
 }
 
-/** Clicks the main button. If it is not visible, only scrolls to it, so that the user can read first. */
-export function pressMain(): void {
+/** Presses the main button. If it is out of sight, only scrolls to it, so that the user can read first. */
+export function pressMainButton(): void {
   const key = view.current;
   const row = currentRow();
   const button = row && mainButton(row);

@@ -8,7 +8,7 @@ import { state } from '../state.ts';
 import { chooseBlock } from './block-mark.ts';
 import { currentRule, saveRule, saveWindow } from './block-saving.ts';
 import { DAY_NAMES, dayOf, minuteOf, momentOn, weekdayOf } from './days.ts';
-import { calRefreshAll } from './feed.ts';
+import { refreshCalendar } from './feed.ts';
 import { repeatsFrom } from './repeats.ts';
 import { showCalendarToast } from './toasts.ts';
 import { shownAgents } from './view.ts';
@@ -84,7 +84,7 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
       return modal.draw();
     }
     modal.close();
-    await calRefreshAll();
+    await refreshCalendar();
     showCalendarToast(`${by.personaName || 'Agent'} runs ${when}.`, answer.undo);
   }
 

@@ -2,7 +2,7 @@
 
 import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
 import { hasPassed, PASSED } from '../automation/automation.ts';
-import { calRefreshAll } from './feed.ts';
+import { refreshCalendar } from './feed.ts';
 import { isUndone } from './toasts.ts';
 import { view } from './view.ts';
 
@@ -60,7 +60,7 @@ export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringA
       await isUndone(tarvo.applyAgentPatch({ agentId, patch: { postFreqHrs } }));
       if (wasOn) await isUndone(tarvo.startScheduler(agentId));
     }
-    await calRefreshAll();
+    await refreshCalendar();
   };
   return { ok: true, undo };
 }
@@ -68,5 +68,5 @@ export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringA
 async function cancel(agentId: string, { id, revision }: { id: string; revision: number }): Promise<void> {
   const change = { agentId, scheduleId: id, action: 'cancel' as const, expectedRevision: revision };
   await isUndone(tarvo.mutateAutomationSchedule(change));
-  await calRefreshAll();
+  await refreshCalendar();
 }

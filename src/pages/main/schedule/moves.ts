@@ -10,7 +10,7 @@ import {
 } from '../../../shared/shared.ts';
 import { confirmDialog, dateTimeLabel } from '../../kit/kit.ts';
 import { carry } from './block-mark.ts';
-import { calRefreshAll } from './feed.ts';
+import { refreshCalendar } from './feed.ts';
 import { isUndone, showCalendarToast } from './toasts.ts';
 import { view } from './view.ts';
 
@@ -29,7 +29,7 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   const isNews = to !== event.ts && (await agreesToTime(to));
   const answer = isNews ? await answerTo(reschedule(event, to)) : undefined;
   const { carried } = view;
-  await calRefreshAll();
+  await refreshCalendar();
   if (view.carried === carried) carry(null);
   // If the day has changed, the event's element is a new one and needs the focus.
   if (hasFocus && document.activeElement === document.body)
@@ -41,7 +41,7 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   }
   const back = async () => {
     await isUndone(reschedule(event, event.ts));
-    await calRefreshAll();
+    await refreshCalendar();
   };
   // There is no "Undo" if the old time has passed, since the event would start immediately.
   showCalendarToast(
@@ -67,12 +67,12 @@ export function reschedule(event: CalendarEvent, to: number): Promise<IpcResult>
 export async function planRun({ id: agentId, personaName }: LiveAgent, runAt: number): Promise<void> {
   if (!(await agreesToTime(runAt))) return;
   const answer = await answerTo(tarvo.scheduleAgentRun({ agentId, runAt }));
-  await calRefreshAll();
+  await refreshCalendar();
   if (!answer.ok) return showCalendarToast(answer.error || 'Could not plan this run.');
   const name = personaName || 'Agent';
   const when = hasPassed(runAt) ? 'starts now' : `runs ${dateTimeLabel(runAt)}`;
   showCalendarToast(`${name} ${when}.`, async () => {
     await isUndone(tarvo.cancelScheduledRun({ agentId, id: answer.run.id }));
-    await calRefreshAll();
+    await refreshCalendar();
   });
 }

@@ -2,7 +2,7 @@
 
 import { closeMenu } from '../../kit/kit.ts';
 import { dayOf } from './days.ts';
-import { calRefreshAll } from './feed.ts';
+import { refreshCalendar } from './feed.ts';
 import { createSwipe } from './swipe.ts';
 import { calendarChanged, view } from './view.ts';
 
@@ -13,7 +13,7 @@ export function turnWeek(by: number): void {
   closeMenu();
   view.day += 7 * by;
   calendarChanged();
-  calRefreshAll();
+  refreshCalendar();
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
   const from = { transform: `translateX(${by * 32}px)`, opacity: 0 };
   document.querySelector('.cal-days')?.animate([from, {}], SLIDE);
@@ -23,7 +23,7 @@ export function showToday(): void {
   closeMenu();
   view.day = dayOf(Date.now());
   calendarChanged();
-  calRefreshAll();
+  refreshCalendar();
 }
 
 const swipe = createSwipe();

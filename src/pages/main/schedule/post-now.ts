@@ -2,7 +2,7 @@
 
 import { answerTo, type CalendarEvent } from '../../../shared/shared.ts';
 import { dayOf } from './days.ts';
-import { calRefreshAll } from './feed.ts';
+import { refreshCalendar } from './feed.ts';
 import { showCalendarToast } from './toasts.ts';
 import { calendarChanged, view } from './view.ts';
 
@@ -22,7 +22,7 @@ export function postNow(event: CalendarEvent): void {
 async function publish({ id, agentId }: CalendarEvent): Promise<void> {
   if (await thinksBetter()) return;
   const answer = await answerTo(tarvo.executeScheduledItemNow({ agentId, itemId: id }));
-  await calRefreshAll();
+  await refreshCalendar();
   if (!answer.ok) showCalendarToast(answer.error || 'Could not publish.');
   else if (answer.skipped) showCalendarToast('You had answered there yourself, so nothing was posted.');
   else showCalendarToast('Posted.');

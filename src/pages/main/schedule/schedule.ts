@@ -12,7 +12,7 @@ import { dayOf, minuteOf, nextHour } from './days.ts';
 import { openEvent } from './details/details.ts';
 import { startDrag } from './dragging.ts';
 import { topOf } from './event-mark.ts';
-import { calRefreshAll } from './feed.ts';
+import { refreshCalendar } from './feed.ts';
 import { startKeys } from './keys.ts';
 import { onWheel } from './paging.ts';
 import { hasTurned } from './present.ts';
@@ -36,7 +36,7 @@ export const scheduleTab: MainTab = {
   content: () => calendar(),
   shown() {
     hasTurned();
-    calRefreshAll();
+    refreshCalendar();
   },
 };
 
@@ -72,7 +72,7 @@ const nobody = () =>
 
 const failure = () => html`<p class="banner bad" role="alert">
   <span>What your agents did and will do could not be read.</span>
-  <button class="button small" @click=${calRefreshAll}>Try again</button>
+  <button class="button small" @click=${refreshCalendar}>Try again</button>
 </p>`;
 
 /** Scrolls to eight in the morning at first, with some room above for the label of a band. */
@@ -108,7 +108,7 @@ export function startSchedule(): void {
   tarvo.onEmailOutreachUpdated(refreshUnpointed);
   startKeys();
   setInterval(() => {
-    if (hasTurned()) calRefreshAll();
+    if (hasTurned()) refreshCalendar();
     else if (state.tab === 'calendar') nowLine.draw();
   }, MINUTE);
 }
@@ -122,7 +122,7 @@ function refreshUnpointed(): void {
   clearTimeout(waiting);
   if (document.querySelector('.cal-event:hover, .cal-more:hover'))
     waiting = setTimeout(refreshUnpointed, LOOK_MS);
-  else calRefreshAll();
+  else refreshCalendar();
 }
 
 /** The menu item in an agent's automation row. */

@@ -4,14 +4,14 @@ import type { ScheduledItem } from '../../../shared/shared.ts';
 import { activateTab } from '../tabs.ts';
 import { dayOf } from './days.ts';
 import { openEvent } from './details/details.ts';
-import { calRefreshAll } from './feed.ts';
+import { refreshCalendar } from './feed.ts';
 import { findEvent, view } from './view.ts';
 
 export async function showPlanned(agentId: string, { id, scheduledAt }: ScheduledItem): Promise<void> {
   view.day = dayOf(scheduledAt);
   view.hidden.delete(agentId);
   activateTab('calendar');
-  await calRefreshAll();
+  await refreshCalendar();
   const event = findEvent(id);
   if (event) openEvent(event);
 }

@@ -8,7 +8,7 @@ import {
   type IpcResult,
   messageOf,
   type OneShotFlags,
-  platformCharLimit,
+  textLimitOf,
 } from '../../../shared/shared.ts';
 import { skillOf } from '../answers.ts';
 import { editor } from '../editor.ts';
@@ -279,7 +279,7 @@ export const shownText = ({ written, typed }: Attempt): string => typed?.text ??
 
 /** The text is too long for the site. */
 export const isTooLong = (attempt: Attempt): boolean =>
-  effectiveLength(shownText(attempt), writer()) > (platformCharLimit(writer()) ?? Infinity);
+  effectiveLength(shownText(attempt), writer()) > (textLimitOf(writer()) ?? Infinity);
 
 export const writer = () => ({ ...editor.agent, platform: skillOf(editor.agent) });
 

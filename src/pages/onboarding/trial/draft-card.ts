@@ -5,8 +5,8 @@ import {
   AI_PROVIDERS,
   chosenModel,
   effectiveLength,
-  platformCharLimit,
   providerOf,
+  textLimitOf,
 } from '../../../shared/shared.ts';
 import { icon, workButton } from '../../kit/kit.ts';
 import { editor } from '../editor.ts';
@@ -102,7 +102,7 @@ function textBox({ typed, written }: Attempt) {
 function status(attempt: Attempt) {
   const { kind, phase, written, isWriting, isApproved, problem, result, subject } = attempt;
   const length = effectiveLength(shownText(attempt), writer());
-  const limit = kind.limit === 'site' || isTooLong(attempt) ? platformCharLimit(writer()) : kind.limit;
+  const limit = kind.limit === 'site' || isTooLong(attempt) ? textLimitOf(writer()) : kind.limit;
   const size = length > 0 ? `${length}${limit ? ` / ${limit}` : ''} chars` : '';
   const line = (tone: string, text: string) =>
     html`<p class="state" role="status"><i class="dot ${tone}"></i> <span id="trial-status">${text}</span> <span class="faint">${size}</span></p>`;

@@ -1,7 +1,7 @@
 // The model recommends sources. The user can already choose some meanwhile, and these choices are kept.
 
 import { answerTo, type LiveAgent, type ResearchPlan } from '../../../../shared/shared.ts';
-import { EO_DISCOVERY_SOURCES } from '../discovery.ts';
+import { SEARCH_SOURCES } from '../discovery.ts';
 import type { Wizard } from './state.ts';
 
 const THOUGHTS = [
@@ -32,7 +32,7 @@ export async function recommendPlan(
   clearInterval(thinking);
   const plan = answer.ok ? answer.plan : undefined;
   applyPlan(wizard, plan ?? planWithoutModel(profile));
-  const { length } = EO_DISCOVERY_SOURCES;
+  const { length } = SEARCH_SOURCES;
   wizard.status = plan
     ? {
         text: `Tarvo AI recommends ${plan.sources.length} of ${length} sources for this goal. Change anything you like.`,

@@ -10,9 +10,9 @@ import {
 } from '../../business-profile/business-profile.ts';
 import { mailboxes, mailboxName, mailboxWith, openMailboxes } from '../../mailboxes/mailboxes.ts';
 import { sequenceSteps, sourcesOf } from '../changes.ts';
-import { EO_DISCOVERY_SOURCES } from '../discovery.ts';
+import { SEARCH_SOURCES } from '../discovery.ts';
 import { sequenceRows } from '../sequence.ts';
-import { eoSourcePicker } from '../sources.ts';
+import { sourcePicker } from '../sources.ts';
 import type { Wizard, WizardForm } from './state.ts';
 
 export interface StepContext {
@@ -116,7 +116,7 @@ function audience({ wizard, form, rethink }: StepContext) {
     </header>
     <p class="dim small">Pick any combination. Tarvo AI marks the ones it recommends for this goal.</p>
     <p class="plan-status ${status.look}" role="status">${status.look === 'thinking' ? html`<span class="spinner"></span>` : nothing}${status.text}</p>
-    ${eoSourcePicker(form, { reasons, isThinking: planning !== undefined, add: '+ Add another search' })}
+    ${sourcePicker(form, { reasons, isThinking: planning !== undefined, add: '+ Add another search' })}
     <div class="well always">
       <div>
         <b>Research every company website</b>
@@ -182,7 +182,7 @@ function review({ wizard: { values } }: StepContext) {
     ['Goal', values.goal.trim()],
     [
       'Research plan',
-      EO_DISCOVERY_SOURCES.filter(({ id }) => sources.includes(id))
+      SEARCH_SOURCES.filter(({ id }) => sources.includes(id))
         .map(({ label }) => label)
         .join(', '),
     ],

@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { checkField, choiceField, type Form, icon, tabs, textField, workButton } from '../../../kit/kit.ts';
-import { eoAccountOptions, mailboxes, openMailboxes } from '../../mailboxes/mailboxes.ts';
+import { mailboxChoices, mailboxes, openMailboxes } from '../../mailboxes/mailboxes.ts';
 import { attentionText, type ImportForm, type ListImport, TARGET_FIELDS, type Target } from './state.ts';
 
 export interface StepContext {
@@ -125,7 +125,7 @@ function confirm(context: StepContext) {
     ${choiceField(form, {
       label: 'Sending account',
       name: 'emailAccountId',
-      options: eoAccountOptions(),
+      options: mailboxChoices(),
       hint: 'Every email in this list sends from this mailbox. You can change it later in campaign settings.',
     })}
     ${

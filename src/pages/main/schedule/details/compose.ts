@@ -12,7 +12,7 @@ import {
 } from '../../../kit/kit.ts';
 import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
-import { calRefreshAll } from '../feed.ts';
+import { refreshCalendar } from '../feed.ts';
 import { agreesToTime } from '../moves.ts';
 import { isUndone, showCalendarToast } from '../toasts.ts';
 import { listedAgents } from '../view.ts';
@@ -107,12 +107,12 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
     if (run) await answerTo(tarvo.cancelScheduledRun({ agentId: by, id: run.id, reason: 'converted' }));
     unsent = '';
     modal.close();
-    await calRefreshAll();
+    await refreshCalendar();
     const undo = async () => {
       if (!(await isUndone(tarvo.cancelScheduledItem({ agentId: by, itemId: id })))) return;
       unsent ||= content;
       if (run && run.ts > Date.now()) await isUndone(tarvo.scheduleAgentRun({ agentId: by, runAt: run.ts }));
-      await calRefreshAll();
+      await refreshCalendar();
     };
     showCalendarToast(`Scheduled for ${dateTimeLabel(scheduledAt)}.`, undo);
   }

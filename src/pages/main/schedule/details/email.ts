@@ -5,7 +5,7 @@ import { answerTo } from '../../../../shared/shared.ts';
 import { type Overlay, workButton } from '../../../kit/kit.ts';
 import { openEmailOutreachTab } from '../../emails/emails.ts';
 import { keepOpenText } from '../../open-text.ts';
-import { calRefreshAll } from '../feed.ts';
+import { refreshCalendar } from '../feed.ts';
 import { showCalendarToast } from '../toasts.ts';
 import { createAutosave } from './autosave.ts';
 import { doneButton, type EventOf, openDetail, scheduledMeta, waitsWhileOpen } from './frame.ts';
@@ -38,14 +38,14 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
     const answer = await answerTo(tarvo.sendEmailNow({ agentId, messageId }));
     if (!answer.ok) return showCalendarToast(answer.error || 'Could not send.');
     showCalendarToast(`Sending to ${toEmail || 'prospect'} — watch the Outreach tab for progress.`);
-    await calRefreshAll();
+    await refreshCalendar();
   }
   async function unschedule(): Promise<void> {
     const answer = await answerTo(tarvo.cancelEmailSchedule({ agentId, messageId }));
     if (!answer.ok) return showCalendarToast(answer.error || 'Could not cancel.');
     showCalendarToast('Schedule cancelled — the draft is back in the Outreach review pile.');
     modal.close();
-    await calRefreshAll();
+    await refreshCalendar();
   }
   const openOutreach = () => {
     modal.close();

@@ -12,7 +12,7 @@ import {
   workButton,
 } from '../../../kit/kit.ts';
 import { personName } from '../../drafts/drafts.ts';
-import { calRefreshAll } from '../feed.ts';
+import { refreshCalendar } from '../feed.ts';
 import { agreesToTime, reschedule } from '../moves.ts';
 import { showCalendarToast } from '../toasts.ts';
 import type { Autosave } from './autosave.ts';
@@ -73,7 +73,7 @@ export const doneButton = (autosave: Pick<Autosave, 'finish' | 'canStore'>, moda
 
 /** The agent, and a field for the time. If a failed item gets a new time, it is planned again. */
 export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unknown {
-  const time = timeOf(event, draw);
+  const time = timeField(event, draw);
   const author = 'author' in event.context && personName(event, event.context.author);
   return () => html`<b>${event.agentName}</b> <span>${platformBrand(event.platform).name}</span>
     ${time()} ${author ? html`<span>↳ ${author}</span>` : nothing}`;
@@ -82,8 +82,8 @@ export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unk
 /** An earlier time may be incomplete, so it is not saved immediately. */
 const SOON_MS = 2 * 60_000;
 
-/** The field for an item's time. A time that is far enough in the future is saved immediately. */
-function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
+/** The time of an item. A later time is stored as soon as it is typed. */
+function timeField(event: CalendarEvent, draw: () => void): () => unknown {
   /** The typed time, until it is saved. */
   let typed = '';
   const store = async (to: number) => {
@@ -96,7 +96,7 @@ function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
     // The user may have typed another time in the meantime.
     if (typed === datetimeInput(to)) typed = '';
     draw();
-    await calRefreshAll();
+    await refreshCalendar();
   };
   const change = ({ target }: Event) => {
     const { value } = target as HTMLInputElement;

@@ -1,7 +1,7 @@
 // The dialog for a planned text: the user can read, change or move it, publish it now, or delete it.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, type DraftType, platformCharLimit, platformLabel } from '../../../../shared/shared.ts';
+import { answerTo, type DraftType, platformLabel, textLimitOf } from '../../../../shared/shared.ts';
 import { type Overlay, workButton } from '../../../kit/kit.ts';
 import { isRedditPost, redditFields } from '../../drafts/drafts.ts';
 import {
@@ -13,7 +13,7 @@ import {
 import { keepOpenText } from '../../open-text.ts';
 import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
-import { calRefreshAll } from '../feed.ts';
+import { refreshCalendar } from '../feed.ts';
 import { agreesToTime } from '../moves.ts';
 import { postNow } from '../post-now.ts';
 import { showCalendarToast } from '../toasts.ts';
@@ -60,7 +60,7 @@ export function openPost(event: Post): void {
     problem() {
       if (!editor.text.trim()) return 'An empty text is not saved.';
       if (editor.fits()) return '';
-      return `Too long for ${platformLabel(event.platform)} — trim to ${platformCharLimit(agent())} to save`;
+      return `Too long for ${platformLabel(event.platform)} — trim to ${textLimitOf(agent())} to save`;
     },
     store: () => change({ content: editor.text.trim() }),
   });
@@ -71,7 +71,7 @@ export function openPost(event: Post): void {
       const { content, ...reddit } = fields;
       event.content = content;
       Object.assign(context, reddit);
-      calRefreshAll();
+      refreshCalendar();
     }
     return answer;
   }
@@ -126,7 +126,7 @@ export function openPost(event: Post): void {
     const answer = await answerTo(tarvo.cancelScheduledItem({ agentId, itemId: id }));
     const back = async () => {
       const saved = item && (await answerTo(tarvo.saveScheduledItem({ agentId, item, isBack: true })));
-      await calRefreshAll();
+      await refreshCalendar();
       // The deleted text now only exists on this page, so the user can try again to restore it.
       if (saved?.ok === false) showCalendarToast(saved.error || 'Could not bring this back.', back);
     };
@@ -136,7 +136,7 @@ export function openPost(event: Post): void {
   }
 
   async function done(answer: { ok: boolean; error?: string }, message: string, undo?: () => unknown) {
-    await calRefreshAll();
+    await refreshCalendar();
     if (!answer.ok) return autosave.fail(answer.error || 'That did not work.');
     modal.close();
     showCalendarToast(message, undo);

@@ -11,7 +11,7 @@ import {
   workButton,
 } from '../../../kit/kit.ts';
 import { activateTab } from '../../tabs.ts';
-import { calRefreshAll } from '../feed.ts';
+import { refreshCalendar } from '../feed.ts';
 import { isUndone, showCalendarToast } from '../toasts.ts';
 import { isReplyAgent } from '../writers.ts';
 import { closeButton, type EventOf, openDetail, scheduledMeta } from './frame.ts';
@@ -67,12 +67,12 @@ export function openRun(run: Run, open: Open): void {
 
 export async function cancelRun({ agentId, agentName, id, ts }: Run, close: () => void): Promise<void> {
   const answer = await answerTo(tarvo.cancelScheduledRun({ agentId, id }));
-  await calRefreshAll();
+  await refreshCalendar();
   if (!answer.ok) return showCalendarToast(answer.error || 'Could not cancel this run.');
   close();
   const again = async () => {
     await isUndone(tarvo.scheduleAgentRun({ agentId, runAt: ts }));
-    await calRefreshAll();
+    await refreshCalendar();
   };
   showCalendarToast(`${agentName} will not run then.`, ts > Date.now() ? again : undefined);
 }
@@ -123,7 +123,7 @@ async function generateForRun(run: Run, open: Open): Promise<void> {
     scheduledAt = earliest();
     await answerTo(tarvo.rescheduleScheduledItem({ agentId, id: item.id, scheduledAt }));
   }
-  await calRefreshAll();
+  await refreshCalendar();
   const found: CalendarEvent = {
     kind: 'scheduled-post',
     status: 'scheduled',
