@@ -55,7 +55,6 @@ import { createWorkDesk } from './work-desk.ts';
 export {
   type Activity,
   type ActivityOptions,
-  type ChooseSavePath,
   createActivity,
   type RunContext,
   type RunEnd,

@@ -100,6 +100,7 @@ export async function compose(surroundings: Surroundings) {
     },
   );
 
+  const saving = createSaveDialog(emit);
   const host: Host = {
     appVersion: surroundings.appVersion,
     packaged: false,
@@ -110,6 +111,7 @@ export async function compose(surroundings: Surroundings) {
     emit,
     broadcastCalendarUpdate: (payload = {}) => emit('calendar-updated', payload),
     trackEvent: account.trackEvent,
+    chooseSavePath: saving.chooseSavePath,
     showAgentBrowser(agentId, label = null, { switchTab = true, askedAt, userView = false } = {}) {
       if (browser.legacy) return;
       if (askedAt && !userView) browser.showAgentView();
@@ -151,8 +153,7 @@ export async function compose(surroundings: Surroundings) {
     busyReason: (agentId) => engine.busyReason(agentId),
     searchNow: (...run) => engine.searchNow(...run),
   });
-  const saving = createSaveDialog(emit);
-  const activity = createActivity(host, { ...email, outreach, chooseSavePath: saving.chooseSavePath });
+  const activity = createActivity(host, { ...email, outreach });
   const search = createWebSearch({ userAgent: browser.buildChromeUA });
   const research = createWebResearch({ chat: models.llm, search });
   const modules = createAgents({

@@ -2,11 +2,10 @@
 
 import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { basename, dirname, extname, resolve } from 'node:path';
-import type { ChooseSavePath } from '../engine/engine.ts';
 import { type Handlers, orRefusal } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
-export function createSaveDialog(emit: Host['emit']): { chooseSavePath: ChooseSavePath; handlers: Handlers } {
+export function createSaveDialog(emit: Host['emit']): Pick<Host, 'chooseSavePath'> & { handlers: Handlers } {
   let asked: { defaultPath: string; answer(path?: string): void } | undefined;
   const finish = (path?: string) => {
     asked?.answer(path);

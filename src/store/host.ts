@@ -28,6 +28,8 @@ export interface Host {
   broadcastCalendarUpdate(payload?: EventPayload<'calendar-updated'>): void;
   /** Adds a usage event to the queue, without anything personal. Never throws. */
   trackEvent(event: string, properties?: Record<string, unknown>): void;
+  /** Asks the user where to save a file; undefined when they cancel. */
+  chooseSavePath(dialog: { title: string; defaultPath: string }): Promise<string | undefined>;
   /**
    * Shows the agents' browser with a label. `askedAt` is when the user asked for it. Without it, a user who
    * is busy on the page is not interrupted.

@@ -9,7 +9,7 @@ test('a file is saved where the user wants, and replaces another one only if the
   const defaultPath = join(home, 'Downloads/report.csv');
   const emit = vi.fn();
   const { chooseSavePath, handlers } = createSaveDialog(emit);
-  const ask = () => chooseSavePath({ title: 'Export Agent Runs', defaultPath, filters: [] });
+  const ask = () => chooseSavePath({ title: 'Export Agent Runs', defaultPath });
   const answer = (path: string | null, replace?: boolean) =>
     handlers['answer-save-path']?.({ path, replace }, { via: 'app' });
 

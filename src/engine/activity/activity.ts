@@ -5,13 +5,12 @@ import { setImmediate as nextTask } from 'node:timers/promises';
 import type { Outreach } from '../../outreach/outreach.ts';
 import { type Agent, type Handlers, type Ms, quietly } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
-import { analyticsRequests, type ChooseSavePath } from './analytics.ts';
+import { analyticsRequests } from './analytics.ts';
 import { createReader } from './reader.ts';
 import { type KnownAgent, loggedActions } from './search.ts';
 import { usesDurableOutreachHistory } from './sent.ts';
 import { type ActivityFile, openActivityStore } from './store.ts';
 
-export type { ChooseSavePath } from './analytics.ts';
 export type { SentFrom } from './search.ts';
 export type { SentEmail } from './sent.ts';
 export { openActivityStore, type RunContext, type RunEnd, type RunStart } from './store.ts';
@@ -24,8 +23,6 @@ export interface ActivityOptions {
    * the reading thread and must not write.
    */
   sentEmails?: string;
-  /** If absent, nothing can be exported, as if the user always cancelled. */
-  chooseSavePath?: ChooseSavePath;
 }
 
 export interface Activity extends ActivityFile {
@@ -41,7 +38,7 @@ export interface Activity extends ActivityFile {
 
 export function createActivity(host: Host, options: ActivityOptions): Activity {
   const { store } = host;
-  const { outreach, emailOutreachDb, sentEmails, chooseSavePath = async () => undefined } = options;
+  const { outreach, emailOutreachDb, sentEmails } = options;
   const file = openActivityStore(store.userDataDir);
   const openReader = () => createReader({ userDataDir: store.userDataDir, sentEmails });
   const reader = openReader();
@@ -89,6 +86,6 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
       file.close();
       reader.close();
     },
-    handlers: analyticsRequests({ file, reader, openReader, syncAllAgents, chooseSavePath }),
+    handlers: analyticsRequests(host, { file, reader, openReader, syncAllAgents }),
   };
 }

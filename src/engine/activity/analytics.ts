@@ -3,18 +3,12 @@
 import { join } from 'node:path';
 import { downloadsFolder } from '../../platform/platform.ts';
 import { type AnalyticsFilter, DAY, type Handlers, HOUR, type Ms, messageOf } from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
 import { DATASETS, datasetOf } from './csv.ts';
 import type { Reader } from './reader.ts';
 import { type ActivityFilters, complete } from './reads.ts';
 import type { ActivityFile } from './store.ts';
 import type { Bucket } from './summary.ts';
-
-/** Asks the user where to save a file; undefined when they cancel. */
-export type ChooseSavePath = (dialog: {
-  title: string;
-  defaultPath: string;
-  filters: { name: string; extensions: string[] }[];
-}) => Promise<string | undefined>;
 
 export interface AnalyticsServices {
   file: Pick<ActivityFile, 'getDb' | 'close'>;
@@ -22,7 +16,6 @@ export interface AnalyticsServices {
   /** Opens another thread, for work that would take too long here. */
   openReader(): Reader;
   syncAllAgents(): Promise<void>;
-  chooseSavePath: ChooseSavePath;
 }
 
 const RANGE_MS = new Map([
@@ -34,8 +27,8 @@ const RANGE_MS = new Map([
 ]);
 const USUAL_RANGE = '24h';
 
-export function analyticsRequests(services: AnalyticsServices): Handlers {
-  const { file, reader, openReader, syncAllAgents, chooseSavePath } = services;
+export function analyticsRequests(host: Pick<Host, 'chooseSavePath'>, services: AnalyticsServices): Handlers {
+  const { file, reader, openReader, syncAllAgents } = services;
 
   const upToDate =
     <Payload, Answer>(answer: (payload: Payload) => Promise<Answer>) =>
@@ -80,10 +73,9 @@ export function analyticsRequests(services: AnalyticsServices): Handlers {
       const name = datasetOf(dataset);
       const { label } = DATASETS[name];
       const filters = { ...filtersOf(filter), limit: -1 };
-      const path = await chooseSavePath({
+      const path = await host.chooseSavePath({
         title: `Export ${label}`,
         defaultPath: join(downloadsFolder(), fileName(label, filter)),
-        filters: [{ name: 'CSV', extensions: ['csv'] }],
       });
       if (!path) return { ok: false, canceled: true };
       const exporter = openReader();

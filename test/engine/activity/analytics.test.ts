@@ -36,6 +36,7 @@ function activity(agents: Partial<Agent>[], options: Partial<ActivityOptions> = 
   onTestFinished(service.close);
   return {
     service,
+    host,
     store,
     outreach,
     userDataDir,
@@ -210,9 +211,9 @@ test.each([
   expect(beginOfRange(range, now)).toBe(length ? now - length : 0);
 });
 
-test('the user chooses where to save an export, or cancels it', async () => {
-  const chooseSavePath = vi.fn<NonNullable<ActivityOptions['chooseSavePath']>>();
-  const { service, ask, userDataDir } = activity([], { chooseSavePath });
+test('the user chooses where an export goes, or cancels it', async () => {
+  const { service, ask, userDataDir, host } = activity([]);
+  const chooseSavePath = vi.mocked(host.chooseSavePath);
   const owner = { runId: 'r', agentId: 'a', agentName: 'Ann', platform: 'twitter-reply', channel: 'x' };
   service.recordRunLog({ ...owner, level: 'info', message: '=1+1', ts: Date.now() - 1 });
   service.recordRunLog({ ...owner, level: 'warn', message: 'Last', ts: Date.now() });
