@@ -30,7 +30,7 @@ export type PublishAnswer = AnswerOf<'execute-backlog-item'>;
 export interface PublishingServices {
   modules: AgentModules;
   engine: Pick<Engine, 'workFor' | 'holdAgent' | 'dailyCapFor'>;
-  browser: Pick<AgentBrowser, 'checkAgentLoginOnPage'>;
+  browser: Pick<AgentBrowser, 'missingLogin'>;
   /** Copies the agent's log into the permanent record. */
   persistAgentActivity(agent: Agent): void;
 }
@@ -102,9 +102,9 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
         switchTab: true,
         askedAt: turn.askedAt,
       });
-    const login = await browser.checkAgentLoginOnPage(agent, page, 'scheduled-publish');
-    if (login.required && !login.loggedIn) {
-      const error = `Not logged in to ${login.platform}. Log in inside Tarvo AI, then retry this item.`;
+    const site = await browser.missingLogin(agent, page, 'scheduled-publish');
+    if (site) {
+      const error = `Not logged in to ${site}. Log in inside Tarvo AI, then retry this item.`;
       log(agent, 'warn', error);
       return { ok: false, reason: 'login_required', error };
     }

@@ -47,7 +47,7 @@ export type { BrowserHandle, HiddenPage } from './pages.ts';
 
 const DEBUG_PORT = 19_800;
 
-export interface AgentBrowser extends BrowserPages, Omit<Logins, 'isLoggedIn'> {
+export interface AgentBrowser extends BrowserPages, Omit<Logins, 'isLoggedIn' | 'checkAgentLoginOnPage'> {
   /** True when agents control the user's own desktop Chrome instead of the views here. */
   legacy: boolean;
 
@@ -127,7 +127,7 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
       inApp.display.display('agent');
       hide();
     },
-    checkAgentLoginOnPage: logins.checkAgentLoginOnPage,
+    missingLogin: logins.missingLogin,
     persistPlatformLoginStatus: logins.persistPlatformLoginStatus,
     openLoginPage: login.openLoginPage,
     async migrateLogins() {

@@ -68,6 +68,15 @@ export interface Logins {
     page: Page,
     source: string,
   ): Promise<LoginCheck>;
+  /**
+   * The platform on which the user has to log in before this agent can go on; undefined when all is well.
+   * Whoever works for an agent asks here, so every missing login passes this place.
+   */
+  missingLogin(
+    agent: Pick<Agent, 'platform'>,
+    page: Page,
+    source: string,
+  ): Promise<LoginPlatform | undefined>;
   persistPlatformLoginStatus(
     platform: LoginPlatform,
     loggedIn: boolean,
@@ -90,6 +99,11 @@ export function createLogins(host: Host, platforms: PlatformLogins): Logins {
       if (!platform) return { ok: true, required: false, platform: null, loggedIn: null };
       const loggedIn = await logins.isLoggedIn(platform, page);
       return { ...logins.persistPlatformLoginStatus(platform, loggedIn, { source }), required: true };
+    },
+
+    async missingLogin(agent, page, source) {
+      const login = await logins.checkAgentLoginOnPage(agent, page, source);
+      return login.required && !login.loggedIn ? login.platform : undefined;
     },
 
     persistPlatformLoginStatus(platform, loggedIn, { source }) {

@@ -37,7 +37,7 @@ export type RunDraftCycle = (
 const STEP_MS = 1_000;
 
 export interface CycleServices {
-  browser: Pick<AgentBrowser, 'legacy' | 'ensureBrowserRunning' | 'checkAgentLoginOnPage'>;
+  browser: Pick<AgentBrowser, 'legacy' | 'ensureBrowserRunning' | 'missingLogin'>;
   workFor: WorkDesk['workFor'];
   runDraftCycle: RunDraftCycle;
   handleRateLimit(agentId: string): void;
@@ -98,10 +98,10 @@ export function createCycle(host: Host, services: CycleServices) {
     }
     const page = await openPage(cycle);
     if (cycle.usedBrowser) {
-      const login = await browser.checkAgentLoginOnPage(agent, page, 'agent-run');
-      if (login.required && !login.loggedIn) {
+      const site = await browser.missingLogin(agent, page, 'agent-run');
+      if (site) {
         emit('status', 'needs-login');
-        return log('warn', `Not logged in to ${login.platform}. Please log in inside Tarvo AI.`);
+        return log('warn', `Not logged in to ${site}. Please log in inside Tarvo AI.`);
       }
     }
     if (cycle.shouldStop()) return;

@@ -32,7 +32,7 @@ export const LOGIN_REQUIRED = 'login_required';
 
 export interface DeliveryServices {
   outreach: Outreach;
-  browser: Pick<AgentBrowser, 'recycleView' | 'checkAgentLoginOnPage'>;
+  browser: Pick<AgentBrowser, 'recycleView' | 'missingLogin'>;
 }
 
 export interface DeliveryOptions {
@@ -75,8 +75,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
 
   /** Checked first: when the user is logged out, it looks as if people accept no messages. */
   async function confirmLogin(agent: Agent, page: Page): Promise<void> {
-    const login = await browser.checkAgentLoginOnPage(agent, page, 'message');
-    if (!login.required || login.loggedIn) return;
+    if (!(await browser.missingLogin(agent, page, 'message'))) return;
     throw new SendError(
       `Not logged in to ${siteName(agent)}. Log in inside Tarvo AI, then send again.`,
       LOGIN_REQUIRED,

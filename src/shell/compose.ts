@@ -198,7 +198,7 @@ export async function compose(surroundings: Surroundings) {
     legacy: browser.legacy,
     isBusy: () => !engine.isIdle(),
     recordFeedback: learning.record,
-    checkAgentLoginOnPage: browser.checkAgentLoginOnPage,
+    missingLogin: browser.missingLogin,
     drafts: backlog,
   });
   const updates = createUpdates(host, {

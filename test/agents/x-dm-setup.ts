@@ -123,7 +123,7 @@ export function xFinder(
     isStopRequested: () => agent.user.stops(),
     enqueueBrowserJob: (_: string, job: (browser: object) => Promise<object>) =>
       job({ getPaintingAgentPage: async () => page }),
-    checkAgentLoginOnPage: async () => ({ required: true, loggedIn: true }),
+    missingLogin: async () => undefined,
     drafts: {
       persistDraft: (_: string, draft: NewDraft, { cap = 10 } = {}) =>
         kept.length < cap && kept.push(draft) > 0,

@@ -153,7 +153,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
     getAgentPage: async () => page,
     getPaintingAgentPage: async () => page,
     launchOrConnectBrowser: async () => ({ newPage: async () => page }),
-    checkAgentLoginOnPage: async () => ({ required: true, loggedIn: site.isLoggedIn, platform: 'reddit' }),
+    missingLogin: async () => (site.isLoggedIn ? undefined : 'reddit'),
     recycleView: async () => {},
     restAgentPage() {},
     setTaskVisible() {},

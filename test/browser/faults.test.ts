@@ -30,7 +30,7 @@ const killProcess = () => {
 };
 const isLoggedIn = async () => {
   const page = await browser.getAgentPage();
-  return (await browser.checkAgentLoginOnPage('twitter-reply', page, 'agent-run')).loggedIn;
+  return !(await browser.missingLogin({ platform: 'twitter-reply' }, page, 'agent-run'));
 };
 
 test.each([

@@ -87,9 +87,7 @@ test('the login of every agent can be checked, whatever the agent page shows', a
   const page = await browser.getAgentPage();
   const outdated = { name: 'sessionid', value: 'a', domain: '.threads.net', path: '/' };
   await page.browserContext().setCookie(outdated);
-  expect(await browser.checkAgentLoginOnPage('threads-reply', page, 'trial')).toMatchObject({
-    loggedIn: false,
-  });
+  expect(await browser.missingLogin({ platform: 'threads-reply' }, page, 'trial')).toBe('threads');
   const [x, , reddit, email] = app.store.loadAgents();
   expect(x).toMatchObject({
     loggedIn: true,

@@ -12,7 +12,7 @@ export function plainEngine(userDataDir: string, runCycle: NonNullable<AgentModu
   const browser = {
     ensureBrowserRunning: async () => {},
     getPaintingAgentPage: async () => ({}),
-    checkAgentLoginOnPage: async () => ({ required: false }),
+    missingLogin: async () => undefined,
     restAgentPage: nothing,
   } as unknown as AgentBrowser;
   const module: AgentModule = {

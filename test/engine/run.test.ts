@@ -170,7 +170,7 @@ test('without a login the agent does not run, and its automation stays on', asyn
   const runCycle = vi.fn();
   const { engine: service, browser, runs, lines } = engine({ runCycle });
   service.startAgentScheduler('a');
-  browser.checkAgentLoginOnPage.mockResolvedValue({ required: true, loggedIn: false, platform: 'threads' });
+  browser.missingLogin.mockResolvedValue('threads');
   await service.enqueueAgentRun('a');
   expect(runCycle).not.toHaveBeenCalled();
   expect(lines()).toContain('Not logged in to threads. Please log in inside Tarvo AI.');

@@ -75,7 +75,7 @@ export function engine({
     ensureBrowserRunning: vi.fn(async () => {}),
     getAgentPage: vi.fn(async () => ({}) as Page),
     getPaintingAgentPage: vi.fn(async () => ({}) as Page),
-    checkAgentLoginOnPage: vi.fn(async () => ({ required: true, loggedIn: true, platform: 'threads' })),
+    missingLogin: vi.fn(async (): Promise<string | undefined> => undefined),
     persistPlatformLoginStatus: vi.fn(),
     recycleView: vi.fn(async () => {}),
     restAgentPage: vi.fn(),

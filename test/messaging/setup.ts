@@ -64,7 +64,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     withAnyPage: async (look: (shown: typeof page) => unknown) => look(page),
     recycleView: vi.fn(async () => {}),
     restAgentPage() {},
-    checkAgentLoginOnPage: async () => ({ required: true, loggedIn: site.isLoggedIn, platform: 'twitter' }),
+    missingLogin: async () => (site.isLoggedIn ? undefined : 'twitter'),
   } as unknown as AgentBrowser;
   const pause = { isPaused: false, isSignedOut: false };
   const engine = createEngine(host, {

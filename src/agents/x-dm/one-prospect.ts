@@ -82,7 +82,7 @@ export function oneProspectRequest(tools: AgentTools, services: OneProspectServi
   }
 
   async function run(agentId: string, browser: SharedPage): Promise<Answer> {
-    const { host, workFor, checkAgentLoginOnPage, isStopRequested } = tools;
+    const { host, workFor, missingLogin, isStopRequested } = tools;
     const agent = findAgent(store, agentId);
     if (!agent) return { ok: false, error: 'Agent not found' };
     const account = agent.twitterHandle ?? '';
@@ -92,8 +92,7 @@ export function oneProspectRequest(tools: AgentTools, services: OneProspectServi
       askedAt: Date.now(),
     });
     const page = await browser.getPaintingAgentPage();
-    const login = await checkAgentLoginOnPage(agent, page, 'one-relationship-run');
-    if (login.required && !login.loggedIn) {
+    if (await missingLogin(agent, page, 'one-relationship-run')) {
       throw new Error('Log in to the configured X account before running');
     }
 

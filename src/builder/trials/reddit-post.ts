@@ -16,7 +16,7 @@ import { listenToModel, refusalOf } from './trial-desk.ts';
 export interface RedditPostTrialServices {
   modules: AgentModules;
   desk: WorkDesk;
-  browser: Pick<AgentBrowser, 'checkAgentLoginOnPage' | 'duringTrial'>;
+  browser: Pick<AgentBrowser, 'missingLogin' | 'duringTrial'>;
   drafts: Pick<DraftDesk, 'persistDraft'>;
 }
 
@@ -49,8 +49,7 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
     say: (level: 'info', msg: string) => void,
   ): Promise<AnswerOf<'run-trial-reddit-post'>> {
     const draft = async (work: PageWork): Promise<AnswerOf<'run-trial-reddit-post'>> => {
-      const login = await browser.checkAgentLoginOnPage(agent, work.page, 'trial');
-      if (login.required && !login.loggedIn) {
+      if (await browser.missingLogin(agent, work.page, 'trial')) {
         const error =
           'You are not logged in to Reddit. Go back to the login step, sign in, then run the trial again.';
         return { ok: false, reason: 'login', error };

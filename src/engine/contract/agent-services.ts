@@ -46,7 +46,7 @@ export interface AgentTools extends RunQueue, WorkDesk {
   startAgentScheduler: Automations['start'];
   /** Starts a run that the user asked for, now or after the current work. */
   searchNow: Engine['searchNow'];
-  checkAgentLoginOnPage: AgentBrowser['checkAgentLoginOnPage'];
+  missingLogin: AgentBrowser['missingLogin'];
   recordFeedback: RecordFeedback;
   drafts: DraftDesk;
 }
