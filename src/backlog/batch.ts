@@ -7,6 +7,7 @@ import {
   type AnswerOf,
   friendlyBacklogError,
   type Handlers,
+  MINUTE,
   messageOf,
   platformFacts,
 } from '../shared/shared.ts';
@@ -19,7 +20,7 @@ import type { PersistDraft } from './pending.ts';
 import { AGENT_NOT_FOUND, refused } from './refusals.ts';
 
 /** A model can take this long for one draft, with the search before it. */
-const DRAFT_MS = 5 * 60_000;
+const DRAFT_MS = 5 * MINUTE;
 export const OPTIONS_PER_POST = 3;
 const MOST_STUDIED = 2;
 const MOST_HANDED_IN = 5;

@@ -1,14 +1,14 @@
 // Decides what happens to a planned text that could not be published at its time.
 
 import { ACCOUNT_RESTS } from '../engine/engine.ts';
-import { DAY, type Ms, type ScheduledItem } from '../shared/shared.ts';
+import { asSentence, DAY, MINUTE, type Ms, type ScheduledItem } from '../shared/shared.ts';
 import type { Failure } from './outbox.ts';
 
 const MOST_ATTEMPTS = 3;
 /** Long enough for an attempt that timed out to have ended. */
-const RETRY_MS = 5 * 60_000;
+const RETRY_MS = 5 * MINUTE;
 /** How long to wait when it is not known how long the account rests. */
-const SLOW_DOWN_MS = 30 * 60_000;
+const SLOW_DOWN_MS = 30 * MINUTE;
 
 /** Reasons that only the user can solve, or that the user decided on. */
 const FINAL = new Set([
@@ -47,7 +47,7 @@ export function afterFailure(
 
   const waitUntil = (scheduledAt: Ms) => {
     const again = new Date(scheduledAt).toLocaleString();
-    const note = `${error.replace(/[^.!?]$/, '$&.')} Trying again at ${again}.`;
+    const note = `${asSentence(error)} Trying again at ${again}.`;
     // An account's limit moves the text to a new day; after any other failure it counts as late.
     const _plannedFor = reason === 'daily_limit' ? undefined : (item._plannedFor ?? item.scheduledAt);
     return { waiting: { ...item, scheduledAt, note, _plannedFor }, line: `Retrying ${label} at ${again}.` };

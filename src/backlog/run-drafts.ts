@@ -7,6 +7,7 @@ import {
   type AnswerOf,
   friendlyBacklogError,
   type Handlers,
+  MINUTE,
   type Ms,
   messageOf,
   platformFacts,
@@ -17,7 +18,7 @@ import type { GenerateOne } from './draft-cycle.ts';
 import type { ScheduledItems } from './lists.ts';
 import { AGENT_NOT_FOUND, refused } from './refusals.ts';
 
-const LONGEST_SEARCH_MS = 10 * 60_000;
+const LONGEST_SEARCH_MS = 10 * MINUTE;
 
 export interface RunDraftServices {
   engine: Pick<Engine, 'enqueueBrowserJob' | 'holdPlannedRun'>;

@@ -8,6 +8,7 @@ import {
   PARKED_SIZE,
   type Popups,
 } from '../platform/platform.ts';
+import { MINUTE } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { createDisplay, type Display, type Shown } from './display.ts';
 import { type KeptView, type KeptViewOptions, keepView } from './kept-view.ts';
@@ -18,7 +19,7 @@ import { createRepair, provePainting } from './painting.ts';
  * The longest time that a run may take. After it, the page counts as free, even if nobody reported the end of
  * the work.
  */
-const WORK_MS = 15 * 60_000;
+const WORK_MS = 15 * MINUTE;
 
 const ONLY_THERE = {
   file: "Files can be chosen in the browser's own window.",

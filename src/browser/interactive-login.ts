@@ -2,7 +2,7 @@
 // and checks it until the user is logged in.
 
 import type { Page } from 'puppeteer-core';
-import type { Handlers } from '../shared/shared.ts';
+import { type Handlers, MINUTE } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { pause } from './bounded.ts';
 import {
@@ -18,7 +18,7 @@ import type { LoginPages } from './pages.ts';
 const PATIENCE_MS = 1_500;
 const LOAD_MS = 30_000;
 const LOOK_EVERY_MS = 3_000;
-const WAIT_MS = 15 * 60_000;
+const WAIT_MS = 15 * MINUTE;
 
 const NOT_SEEN = 'Could not auto-detect login. If you ARE logged in, click "I’m logged in — verify" below.';
 const NO_COOKIE = 'Still not seeing a login cookie. Please complete login in the browser tab.';

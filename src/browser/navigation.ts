@@ -2,6 +2,7 @@
 // arrived all the same, and otherwise loads it again. A rate limit is never retried.
 
 import type { GoToOptions, HTTPResponse, Page } from 'puppeteer-core';
+import { siteName } from '../shared/shared.ts';
 import { pause, withCdpTimeout } from './bounded.ts';
 
 const MAX_NAVIGATIONS = 3;
@@ -9,16 +10,6 @@ const RETRY_WINDOW_MS = 45_000;
 const DEFAULT_TIMEOUT_MS = 30_000;
 const GRACE_MS = 12_000;
 const STOP_MS = 5_000;
-
-const SITE_NAMES: Record<string, string> = {
-  twitter: 'X',
-  threads: 'Threads',
-  instagram: 'Instagram',
-  facebook: 'Facebook',
-  linkedin: 'LinkedIn',
-  reddit: 'Reddit',
-  'google-local': 'Google',
-};
 
 /** The site refuses further requests for now. After a run that ends with this error, the account rests for a day. */
 export class RateLimitError extends Error {
@@ -39,7 +30,7 @@ export class NavigationAbortedError extends Error {
 
   constructor(platform: string, url: string, attempts: number, cause: unknown) {
     super(
-      `${SITE_NAMES[platform] ?? platform} cancelled this page load ${attempts} times in a row (${url}). ` +
+      `${siteName(platform)} cancelled this page load ${attempts} times in a row (${url}). ` +
         'The page did not let the browser leave. The agent will try again on its next cycle, and the app ' +
         'rebuilds the browser if this keeps happening.',
       { cause },

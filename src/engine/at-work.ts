@@ -1,12 +1,12 @@
 // Knows which agents are working. A run, or publishing an approved draft, holds its agent from start to end.
 // This is only kept in memory, so a crash leaves no agent blocked.
 
-import type { Ms } from '../shared/shared.ts';
+import { MINUTE, type Ms } from '../shared/shared.ts';
 import type { RunContext } from './activity/activity.ts';
 import type { RunWords } from './run-report.ts';
 
 /** Work that is older than this hangs, and no longer blocks its agent. */
-const STALE_MS = 10 * 60_000;
+const STALE_MS = 10 * MINUTE;
 
 export interface RunSummary {
   posts: number;

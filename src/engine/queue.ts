@@ -3,6 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
+import { MINUTE } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { AtWork } from './at-work.ts';
 import type { RunOptions } from './contract/run-options.ts';
@@ -19,7 +20,7 @@ export interface QueueLimits {
   gapMs: number;
 }
 
-export const QUEUE_LIMITS: QueueLimits = { jobMs: 5 * 60_000, gapMs: 5_000 };
+export const QUEUE_LIMITS: QueueLimits = { jobMs: 5 * MINUTE, gapMs: 5_000 };
 
 export interface RunQueue {
   /**

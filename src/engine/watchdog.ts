@@ -1,3 +1,4 @@
+import { MINUTE } from '../shared/shared.ts';
 // Detects work that hangs. The main sign is silence: if the browser does not answer, each call waits for its
 // own time limit, so the run neither fails nor ends. A limit for the total time alone would have to allow for
 // the slowest healthy run.
@@ -10,7 +11,7 @@ export interface WatchLimits {
   tickMs: number;
 }
 
-export const WATCH_LIMITS: WatchLimits = { silenceMs: 4 * 60_000, totalMs: 15 * 60_000, tickMs: 15_000 };
+export const WATCH_LIMITS: WatchLimits = { silenceMs: 4 * MINUTE, totalMs: 15 * MINUTE, tickMs: 15_000 };
 
 export interface Hung {
   reason: 'stalled' | 'hard-cap';

@@ -1,9 +1,9 @@
 // Sometimes a model writes nothing usable for a while. A text is only given up if it still fails after that
 // time.
 
-import type { Ms } from '../shared/shared.ts';
+import { HOUR, type Ms } from '../shared/shared.ts';
 
-const LONGEST_MS = 3 * 60 * 60_000;
+const LONGEST_MS = 3 * HOUR;
 
 /** The key `of` identifies the agent and what its text answers. */
 export function createBadHours() {

@@ -1,15 +1,7 @@
 // The queue of messages to people in the form for programs: each message with the possible actions, and the
 // number of messages in each state.
 
-import type { AnswerOf, DmKey, OutreachMessage, PlatformKey } from '../shared/shared.ts';
-
-/** The kinds of agents that have such a queue. */
-export const DM_PLATFORMS: readonly PlatformKey[] = [
-  'twitter-dm',
-  'instagram-dm',
-  'reddit-dm',
-  'linkedin-outreach',
-] satisfies DmKey[];
+import type { AnswerOf, OutreachMessage } from '../shared/shared.ts';
 
 export type EnrichedMessage = ReturnType<typeof enrichDmMessage>;
 

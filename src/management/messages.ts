@@ -2,9 +2,9 @@
 // program must name each message that it sends, and a rewritten one has to be approved again.
 
 import type { StoredMessage } from '../outreach/outreach.ts';
-import { type Agent, type FeedbackInput, normalizePlatform } from '../shared/shared.ts';
+import { type Agent, type FeedbackInput, isDmKey, normalizePlatform } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import { DM_PLATFORMS, dailyRoom, summarizeDmQueue } from './dm-queue.ts';
+import { dailyRoom, summarizeDmQueue } from './dm-queue.ts';
 import { createNext, withNext } from './next.ts';
 import {
   EMPTY_TEXT,
@@ -36,7 +36,7 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
   const writers = () =>
     store
       .loadAgents()
-      .filter(({ platform, isDraft }) => DM_PLATFORMS.includes(platform) && !isDraft)
+      .filter(({ platform, isDraft }) => isDmKey(platform) && !isDraft)
       .map(({ id }) => id);
 
   const roomOf = (agentId: string) => invoke('outreach-stats', { agentId }).then(dailyRoom, () => undefined);

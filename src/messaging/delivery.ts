@@ -13,14 +13,14 @@ import {
   type Work,
 } from '../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
-import { type Agent, messageOf, quietly } from '../shared/shared.ts';
+import { type Agent, MINUTE, messageOf, quietly, siteName } from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import { type Letter, siteName } from './letters.ts';
+import type { Letter } from './letters.ts';
 import { queuedDraftDecision } from './policy.ts';
 
 /** Far longer than the slowest site needs to send a message. */
-const SENDING_MS = 5 * 60_000;
+const SENDING_MS = 5 * MINUTE;
 
 /** The note on a message that was sent but never appeared on the page. */
 export const unconfirmedNote = ({ doubt }: Pick<Messenger, 'doubt'>) =>
@@ -77,7 +77,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
   async function confirmLogin(agent: Agent, page: Page): Promise<void> {
     if (!(await browser.missingLogin(agent, page, 'message'))) return;
     throw new SendError(
-      `Not logged in to ${siteName(agent)}. Log in inside Tarvo AI, then send again.`,
+      `Not logged in to ${siteName(agent.platform)}. Log in inside Tarvo AI, then send again.`,
       LOGIN_REQUIRED,
     );
   }

@@ -1,10 +1,8 @@
 // A stored message together with the agent that wrote it and the code for its site.
 
-import { loginPlatform } from '../browser/browser.ts';
 import { type AgentModules, type Messenger, moduleFor } from '../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
 import type { Agent } from '../shared/shared.ts';
-import { platformLogins } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 
 export interface Letter {
@@ -52,10 +50,4 @@ export function createLetters(
       return { message, agent, messenger: writerOf(agent) };
     },
   };
-}
-
-/** The site's name for the user. */
-export function siteName({ platform }: Pick<Agent, 'platform'>): string {
-  const site = loginPlatform(platform);
-  return site ? platformLogins[site].name : platform;
 }

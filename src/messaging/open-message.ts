@@ -10,21 +10,24 @@ import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
 import {
   type AnswerOf,
   accountOf,
+  asSentence,
   friendlyPageError,
   type Handler,
+  MINUTE,
   type Ms,
   messageOf,
   quietly,
+  siteName,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Delivery } from './delivery.ts';
-import { type Letter, type Letters, siteName } from './letters.ts';
+import type { Letter, Letters } from './letters.ts';
 
 /** Longer than the run queue's pause between two items. */
 const TURN_MS = 8_000;
 const LOOK_EVERY_MS = 3_000;
 /** As long as the user can have the page. */
-const WATCH_MS = 12 * 60_000;
+const WATCH_MS = 12 * MINUTE;
 const LOAD_MS = 30_000;
 
 const BUSY = 'An agent is using the browser right now — try again in a moment.';
@@ -69,7 +72,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
 
   async function openProfile({ agent, message, messenger }: Letter): Promise<Answer> {
     const url = messenger.profileUrl(message);
-    if (!url) return { ok: false, error: `${siteName(agent)} profile URL is missing` };
+    if (!url) return { ok: false, error: `${siteName(agent.platform)} profile URL is missing` };
     const page = await browser.showUserView();
     host.showAgentBrowser(agent.id, messenger.nameOf(message), { askedAt: Date.now(), userView: true });
     await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS });
@@ -201,6 +204,3 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
 
 /** The user may open a message that was already sent, to check it. */
 const unsent = (message: StoredMessage): StoredMessage => ({ ...message, status: 'approved' });
-
-const asSentence = (refusal: string) =>
-  refusal.replace(/^On your/, 'This person is on your').replace(/\.?$/, '.');

@@ -24,10 +24,10 @@ export function queuedDraftDecision(
   const { handle, status } = message;
   const platform = message.platform || 'twitter-dm';
   if (platform === 'twitter-dm' && isXSuppressed(handle, xSuppression)) {
-    return refused('On your X do-not-contact list');
+    return refused('This person is on your X do-not-contact list');
   }
   if (platform === 'linkedin-outreach' && isSuppressed(handle, linkedinSuppression)) {
-    return refused('On your LinkedIn do-not-contact list');
+    return refused('This person is on your LinkedIn do-not-contact list');
   }
   if (requireApproval && status !== 'approved') {
     return refused('Draft changed after approval. Review and approve it again.');

@@ -14,6 +14,7 @@ import {
 import type { Outreach, WantedMessage } from '../outreach/outreach.ts';
 import {
   accountOf,
+  asSentence,
   friendlySendError,
   type MessageStatus,
   MINUTE,
@@ -23,11 +24,12 @@ import {
   quietly,
   SENDING_STOPPED,
   several,
+  siteName,
 } from '../shared/shared.ts';
 import { PERSON_GONE } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Delivery, LOGIN_REQUIRED, unconfirmedNote } from './delivery.ts';
-import { type Letter, type Letters, siteName } from './letters.ts';
+import type { Letter, Letters } from './letters.ts';
 import { type Stop, stopFor } from './limits.ts';
 
 export interface SendQueueServices {
@@ -232,8 +234,8 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
         reason,
         (item) => item.agentId === agent.id && isMeant(item) && (!onlyInvitations || isInvitation(item)),
       );
-    const sentence = reason.replace(/\.?$/, '.');
-    const whose = until ? "this agent's remaining" : `remaining ${siteName(agent)}`;
+    const sentence = asSentence(reason);
+    const whose = until ? "this agent's remaining" : `remaining ${siteName(agent.platform)}`;
     log('warn', `${sentence} Keeping ${whose} drafts${until}.`, agent.id);
     return `${sentence} ${several(kept, 'draft')} kept${until}.`;
   }

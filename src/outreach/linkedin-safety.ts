@@ -94,7 +94,7 @@ export function createLinkedInSafety(file: string) {
         };
       }),
 
-    /** Pauses the agents; the class decides what stops, and for how long. */
+    /** Pauses the agents. The class determines what has to stop, and for how long. */
     pause: (pausedClass: PauseClass, reason: string) =>
       change((state) => withPause(state, pausedClass, reason)),
     resume: () => change((state) => ({ ...state, ...NO_PAUSE, longerPause: undefined })),

@@ -3,10 +3,13 @@
 import type { Ms } from './records/records.ts';
 import { HOUR } from './time.ts';
 
+/** Later than this after its time, a text is delayed. */
+export const DELAYED = 2 * HOUR;
+
 /**
  * A text that has waited for hours goes out only during the day: people do not write to strangers at night.
  */
 export function mayLeaveLate(sentAt: Ms, now = new Date()): boolean {
-  const isFresh = now.getTime() - sentAt < 2 * HOUR;
+  const isFresh = now.getTime() - sentAt < DELAYED;
   return isFresh || (now.getHours() >= 8 && now.getHours() < 20);
 }

@@ -1,6 +1,6 @@
 // The kinds of agents and the basic facts about each. A new kind needs an entry here and its own folder.
 
-import type { ActivityChannel, Agent, CountField, DraftType, PlatformKey } from './records/records.ts';
+import type { ActivityChannel, Agent, CountField, DmKey, DraftType, PlatformKey } from './records/records.ts';
 
 export interface PlatformFacts {
   label: string;
@@ -38,7 +38,7 @@ type AccountSetting =
 
 export interface DailyLimit {
   label: string;
-  /** What is counted; absent for messages to people. */
+  /** What is counted; undefined for messages to people. */
   type?: DraftType;
   /** Counter in the agent's state; undefined for messages, which are counted in the database. */
   count?: CountField;
@@ -275,7 +275,7 @@ const where = (test: (facts: PlatformFacts) => boolean): ReadonlySet<string> =>
 /** Agents of any other kind never run. */
 export const RUNNABLE_PLATFORMS = where(() => true);
 export const REVIEW_ONLY_PLATFORMS = where((facts) => facts.reviewOnly === true);
-/** Public content: a run in review mode drafts through the backlog. */
+/** They write public content. In review mode, a run stores its drafts in the backlog. */
 export const PUBLIC_PLATFORMS = where((facts) => facts.purpose !== 'message');
 /** Agents that can show their model an image of each post before they answer it or write to its author. */
 export const SEEING_PLATFORMS = where(
@@ -313,6 +313,23 @@ export function platformChannel(key: Key): string {
   return relative(key)?.channel ?? (key || 'other');
 }
 
+/** The names of the sites for the user. */
+export const SITE_NAMES: Record<ActivityChannel, string> = {
+  x: 'X',
+  threads: 'Threads',
+  instagram: 'Instagram',
+  facebook: 'Facebook',
+  linkedin: 'LinkedIn',
+  reddit: 'Reddit',
+  email: 'Email',
+};
+
+/** The name of the site where an agent of this kind works. */
+export function siteName(key: Key): string {
+  const channel = platformChannel(key);
+  return SITE_NAMES[channel as ActivityChannel] ?? channel;
+}
+
 /** The key under which an agent's lessons are stored. */
 export function normalizePlatform(key: Key): string {
   if (!key) return 'twitter';
@@ -325,13 +342,18 @@ export function stateFileKey(key: Key): string {
   return facts ? (facts.stateFile ?? String(key)) : 'twitter';
 }
 
-/** Characters that a text of this agent may have; undefined where there is no limit. */
+/** Maximum number of characters for a text of this agent; undefined when there is no limit. */
 export function textLimitOf(
   agent: Pick<Agent, 'platform' | 'twitterPremium'> | null | undefined,
 ): number | undefined {
   const facts = relative(agent?.platform);
   return (agent?.twitterPremium && facts?.premiumTextLimit) || facts?.textLimit;
 }
+
+const DM_KEYS = where(({ purpose, channel }) => purpose === 'message' && channel !== 'email');
+
+/** Whether agents of this kind write to people on a site. */
+export const isDmKey = (key: Key): key is DmKey => DM_KEYS.has(key ?? '');
 
 /** What the agent writes below the posts of others. */
 export const answerType = (key: Key): DraftType => platformFacts(key)?.replies?.type ?? 'reply';

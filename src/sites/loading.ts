@@ -2,10 +2,11 @@
 
 import type { Page } from 'puppeteer-core';
 import { type LoginPlatform, type SafeGotoOptions, safeGoto } from '../browser/browser.ts';
+import { MINUTE } from '../shared/shared.ts';
 import { readPage } from './page-functions.ts';
 import { followRequests } from './requests.ts';
 
-const FRESH_MS = 5 * 60_000;
+const FRESH_MS = 5 * MINUTE;
 
 /**
  * Pages that already have a listener. They are identified by their keyboard, since a page whose loads are

@@ -3,6 +3,7 @@
 
 import type { Page } from 'puppeteer-core';
 import type { LoginPlatform, PlatformLogin, SiteAccount } from '../browser/browser.ts';
+import { SITE_NAMES } from '../shared/shared.ts';
 import { isNamed, readAccount as readFacebookAccount } from './facebook/account.ts';
 import { homeUrl as facebookHome } from './facebook/addresses.ts';
 import { LOGGED_OUT_PATHS as FACEBOOK } from './facebook/navigation.ts';
@@ -47,7 +48,7 @@ async function readWholeLinkedInAccount(page: Page): Promise<SiteAccount | undef
 
 export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
   twitter: {
-    name: 'X',
+    name: SITE_NAMES.x,
     hosts: ['x.com', 'twitter.com'],
     loginPage: 'https://x.com/i/flow/login',
     cookie: 'auth_token',
@@ -61,7 +62,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     findAccount: shownAfter((page) => load(page, xHome, 'twitter'), readXAccount),
   },
   instagram: {
-    name: 'Instagram',
+    name: SITE_NAMES.instagram,
     hosts: ['instagram.com'],
     loginPage: 'https://www.instagram.com/accounts/login/',
     cookie: 'sessionid',
@@ -71,7 +72,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     findAccount: shownAfter(openInstagram, readInstagramAccount),
   },
   facebook: {
-    name: 'Facebook',
+    name: SITE_NAMES.facebook,
     hosts: ['facebook.com'],
     loginPage: 'https://www.facebook.com/login/',
     cookie: 'c_user',
@@ -84,7 +85,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     isAccount: isNamed,
   },
   linkedin: {
-    name: 'LinkedIn',
+    name: SITE_NAMES.linkedin,
     hosts: ['linkedin.com'],
     loginPage: 'https://www.linkedin.com/login',
     cookie: 'li_at',
@@ -97,7 +98,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     isAccount: isPerson,
   },
   threads: {
-    name: 'Threads',
+    name: SITE_NAMES.threads,
     hosts: ['threads.com', 'threads.net'],
     loginPage: 'https://www.threads.com/login',
     cookie: 'sessionid',
@@ -109,7 +110,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     findAccount: shownAfter((page) => load(page, threadsHome, 'threads'), readThreadsAccount),
   },
   reddit: {
-    name: 'Reddit',
+    name: SITE_NAMES.reddit,
     hosts: ['reddit.com'],
     loginPage: 'https://www.reddit.com/login/',
     cookie: 'reddit_session',

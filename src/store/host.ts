@@ -20,7 +20,7 @@ export interface Host {
    * run. Never throws.
    */
   sendLog(entry: LogInput): void;
-  /** An info line of the calendar, prefixed "[CAL] ". Never fails. */
+  /** Logs an info line about the calendar, with the prefix "[CAL] ". Never throws. */
   logCalendar(message: string, agentId?: string): void;
   /** Sends an event to the page in the window. Does nothing while there is none. Never throws. */
   emit<E extends EventName>(event: E, payload: EventPayload<E>): void;

@@ -15,6 +15,7 @@ import {
 } from '../../src/agents/instagram/watchlist.ts';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import { DAY, toInstagramHashtags, type WatchProfile } from '../../src/shared/shared.ts';
+import { SendError } from '../../src/sites/sites.ts';
 import { at, temporaryOutreach } from '../outreach/temporary.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
@@ -146,8 +147,8 @@ test('the text of a caption without tags and links, and the maximum age of posts
 
 test.each([
   [new RateLimitError('instagram'), 60],
-  [new Error('net::ERR_TOO_MANY_REDIRECTS at https://www.instagram.com/challenge/'), 60],
-  [new Error('Please wait: rate_limit exceeded'), 60],
+  [new SendError('Instagram wants less of this account.', 'rate-limited'), 60],
+  [new Error('OpenAI 429: Rate limit reached for gpt-4o'), 0],
   [new Error('Navigation timeout of 30000 ms exceeded'), 0],
 ])('after "%s" the account rests for %d minutes', async (error, minutes) => {
   const work = { book: temporaryOutreach().accountBook, ownAccount: 'ada' };

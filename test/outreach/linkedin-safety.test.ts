@@ -216,7 +216,7 @@ test.each([
   ['challenge', [6, 24, 72, 72]],
   ['throttle', [0.5, 2, 6, 6]],
   ['volume', [6, 24, 24]],
-] as const)('a %s stops the account for %j hours, one pause after the other', (kind, hours) => {
+] as const)('a %s stops the account for %j hours, one pause after another', (kind, hours) => {
   const { safety } = account();
   const lasted = (day: number) => {
     at(NOON + day * DAY);
@@ -246,7 +246,7 @@ test('a pause stops everything until it is over, a limit for invitations only th
   expect(refusal(MESSAGE)).toBeUndefined();
   expect(safety().checkResearch({}).ok).toBe(true);
 
-  // Half an hour of silence does not give the invitations back.
+  // A pause of half an hour does not end the limit for invitations.
   safety().pause('throttle', '429');
   expect(refusal(MESSAGE)).toEqual(['429', undefined]);
   at(NOON + 7 * HOUR);

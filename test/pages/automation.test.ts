@@ -107,7 +107,7 @@ describe('the button of the row', () => {
     await main.called('getAgents');
   });
 
-  test('says why it was refused, and works on the latest schedule the next time', async () => {
+  test('says why a change was refused, and uses the latest schedule the next time', async () => {
     const refused = REVISED;
     await open({ automationSchedule: rule({ enabled: false }) }, [], { mutateAutomationSchedule: refused });
     known.agent.automationSchedule = rule({ enabled: false, revision: 8 });

@@ -329,7 +329,7 @@ test.each<[CampaignOutlook, RegExp]>([
     { kind: 'searching', trouble: 'No language model answers.' },
     /^Looks for people now.* The last search brought nobody new: No language model answers\.$/,
   ],
-])('a card says what its campaign is at: %j', async (outlook, text) => {
+])('a card says what its campaign is doing: %j', async (outlook, text) => {
   await open([campaign('c1', { outlook })]);
   await main.reads('.campaign-card .outlook', text);
   await main.click('.campaign-card .open');

@@ -339,7 +339,7 @@ describe('while e-mails are being sent', () => {
   });
 });
 
-test('an e-mail gets a time of its own, which has not passed', async () => {
+test('an e-mail gets a planned time, which cannot be in the past', async () => {
   await open([email('a')], {
     getEmailScheduleDefault: { ok: true, whenMs: 0, zone: '', basis: 'user', localLabel: '' },
     scheduleEmailSend: { ok: true, scheduledAt: '2030-05-06T09:00:00.000Z' },

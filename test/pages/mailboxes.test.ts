@@ -246,7 +246,7 @@ test('addresses are added to the suppression list and removed from it', async ()
   await open([], { listEmailSuppression: () => ({ ok: true, entries }), addEmailSuppression: { ok: true } });
   await main.click('#email-account-modal .modal-close-btn');
   await main.click('button::-p-text(Suppression list)');
-  await main.reads('.suppression tbody tr', /^old@example\.org bounced — Remove$/);
+  await main.reads('.suppression tbody tr', /^old@example\.org\s*bounced\s*—\s*Remove$/);
   const field = '.suppression textarea';
   await main.page.type(field, 'northwind.example');
   await main.page.keyboard.press('Enter');

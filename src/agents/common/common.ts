@@ -40,7 +40,7 @@ export {
   latestOfEach,
   MOST_PEOPLE,
 } from './other-agents.ts';
-export { cooldown, heldBack, leftOf, leftUntil, postingPause } from './pacing.ts';
+export { cooldown, heldBack, leftOf, postingPause, quietFromNow, quietMinutes } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { forbidsModels } from './place-rules.ts';

@@ -1,10 +1,18 @@
 // How long agents on feeds wait between two actions, and what prevents the next one.
 
 import type { Work } from '../../engine/engine.ts';
-import type { DraftType, FeedConfig, Iso, Ms } from '../../shared/shared.ts';
+import { type DraftType, type FeedConfig, type Iso, MINUTE, type Ms } from '../../shared/shared.ts';
 import { SendError } from '../../sites/sites.ts';
 
-const COOLDOWN_MS = 2 * 60_000;
+const COOLDOWN_MS = 2 * MINUTE;
+/** The pause after a search that found nothing: the next one would find the same posts again. */
+const QUIET_MS = 45 * MINUTE;
+
+export const quietFromNow = (): Ms => Date.now() + QUIET_MS;
+
+/** How many minutes are left until the agent searches again. */
+export const quietMinutes = ({ quietUntil }: { quietUntil: Ms }): number =>
+  Math.ceil(leftUntil(quietUntil, QUIET_MS) / MINUTE);
 
 /** Why a run has to wait after the previous one; undefined if it may begin. */
 export function cooldown({ lastActionAt }: { lastActionAt: Iso | null }): string | undefined {
@@ -43,7 +51,7 @@ export function heldBack(
  * How much is left of a pause that ends at `until`. If it is more than `longest`, the clock was set back in
  * the meantime, and the pause is over.
  */
-export function leftUntil(until: Ms, longest: Ms): Ms {
+function leftUntil(until: Ms, longest: Ms): Ms {
   const left = until - Date.now();
   return left > 0 && left <= longest ? left : 0;
 }

@@ -1,9 +1,9 @@
 // Stores the result of the daily check whether a Reddit account is old and trusted enough to write.
 
-import type { AccountCheck, AccountEligibility } from '../../shared/shared.ts';
+import { type AccountCheck, type AccountEligibility, DAY } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 
-export const STANDING_HOLDS_MS = 24 * 60 * 60_000;
+export const STANDING_HOLDS_MS = DAY;
 
 /**
  * The result of today's check; undefined if a new check is necessary. A refused account is checked again when

@@ -7,6 +7,7 @@ import {
   type AgentEvents,
   type EmitAgentEvent,
   friendlyRunError,
+  MINUTE,
   messageOf,
   quietly,
   several,
@@ -28,7 +29,7 @@ import { changeState, loadState } from './state.ts';
  * No new person is started after this time: the engine stops a run after 15 minutes, and the last person
  * needs some of them.
  */
-const LAST_START_MS = 11 * 60_000;
+const LAST_START_MS = 11 * MINUTE;
 const BETWEEN_DRAFTS = { ms: 8_000, spread: 4_000 };
 const BETWEEN_ROWS = { ms: 7_000, spread: 3_000 };
 

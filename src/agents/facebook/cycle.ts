@@ -1,10 +1,10 @@
 // One run: looks for posts, and comments on the best.
 
 import type { AgentModule } from '../../engine/engine.ts';
-import { type FacebookConfig, MINUTE } from '../../shared/shared.ts';
-import { answerTargets, heldBack, leftUntil, sayHeldBack } from '../common/common.ts';
+import type { FacebookConfig } from '../../shared/shared.ts';
+import { answerTargets, heldBack, quietMinutes, sayHeldBack } from '../common/common.ts';
 import { type FacebookWork, say } from './settings.ts';
-import { changeState, enterToday, loadState, QUIET_MS, type State } from './state.ts';
+import { changeState, enterToday, loadState, type State } from './state.ts';
 
 export async function runCycle(
   work: FacebookWork,
@@ -37,7 +37,7 @@ function whatIsInTheWay(work: FacebookWork): string | undefined {
   // `ownAccount` is empty, since we do not know who is logged in before a page is loaded.
   const reason = heldBack({ ...work, ownAccount: '' }, 'comment');
   if (reason) return reason;
-  const minutes = Math.ceil(leftUntil(loadState(work.stateFile).quietUntil, QUIET_MS) / MINUTE);
+  const minutes = quietMinutes(loadState(work.stateFile));
   return minutes > 0
     ? `Recently found nothing on-topic — cooling down ~${minutes} min before searching again.`
     : undefined;

@@ -6,8 +6,6 @@ import { facebook } from '../../sites/sites.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
 
 const REPLIED_RETENTION_DAYS = 30;
-/** How long the agent rests after a search that found nothing. */
-export const QUIET_MS = 45 * 60_000;
 
 export type State = Required<FacebookState>;
 

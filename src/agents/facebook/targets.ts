@@ -4,11 +4,11 @@ import type { FindOptions, PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
 import type { FacebookConfig } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
-import { sayHeldBack, whySiteRests } from '../common/common.ts';
+import { quietFromNow, sayHeldBack, whySiteRests } from '../common/common.ts';
 import { type Candidate, discoverCandidates } from './discovery.ts';
 import { pickBestPosts } from './selection.ts';
 import { type FacebookWork, say } from './settings.ts';
-import { changeState, enterToday, QUIET_MS } from './state.ts';
+import { changeState, enterToday } from './state.ts';
 
 export async function findTargets(
   work: FacebookWork,
@@ -48,7 +48,7 @@ export async function findTargets(
 function beQuiet({ stateFile, gate }: FacebookWork, passed: Candidate[] = []): void {
   if (gate.way !== 'run') return;
   changeState(stateFile, (state) => {
-    state.quietUntil = Date.now() + QUIET_MS;
+    state.quietUntil = quietFromNow();
     enterToday(state, ...passed.map(({ key }) => key));
   });
 }

@@ -1,13 +1,9 @@
 // Pauses in which the agent stays away from the site.
 
 import { isSiteLimit } from '../../engine/engine.ts';
-import { MINUTE } from '../../shared/shared.ts';
-import { heedLimit, leftUntil } from '../common/common.ts';
+import { heedLimit, quietFromNow, quietMinutes } from '../common/common.ts';
 import type { InstagramWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
-
-/** The pause after a run that found nothing. */
-const QUIET_MS = 45 * MINUTE;
 
 /** Runs the task. If the site limits the account during the task, the account rests. */
 export async function heedInstagram<T>(
@@ -24,7 +20,7 @@ export async function heedInstagram<T>(
 
 export function beginQuietTime(file: string): void {
   changeState(file, (state) => {
-    state.quietUntil = Date.now() + QUIET_MS;
+    state.quietUntil = quietFromNow();
   });
 }
 
@@ -36,7 +32,7 @@ export function endQuietTime(file: string): void {
 
 /** Why no run searches now, after one that found nothing; undefined when it may. */
 export function quietTime({ stateFile }: Pick<InstagramWork, 'stateFile'>): string | undefined {
-  const minutes = Math.ceil(leftUntil(loadState(stateFile).quietUntil, QUIET_MS) / MINUTE);
+  const minutes = quietMinutes(loadState(stateFile));
   return minutes > 0
     ? `Recently found nothing on-topic. Waiting ~${minutes} min before the next automatic search.`
     : undefined;

@@ -1,12 +1,12 @@
 // What the agent did today, whom it has answered and whom it watches, in the file that its runs, drafts,
 // trials and the user share.
 
-import { type InstagramState, type Iso, instagramHandle, todayKey } from '../../shared/shared.ts';
+import { DAY, type InstagramState, type Iso, instagramHandle, todayKey } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
 import { afterUpdate } from './watchlist.ts';
 
-const KEPT_MS = 30 * 24 * 60 * 60_000;
+const KEPT_MS = 30 * DAY;
 
 export type State = Required<InstagramState>;
 

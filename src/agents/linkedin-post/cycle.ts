@@ -1,6 +1,7 @@
 // One run: a post on the next topic, or on what the user shipped, within the limits of the day.
 
 import type { AgentModule } from '../../engine/engine.ts';
+import { HOUR } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import {
   confirmAccount,
@@ -16,7 +17,7 @@ import type { PostConfig, PostWork } from './settings.ts';
 import { loadState, type State } from './state.ts';
 import { writePosts } from './writing.ts';
 
-const BETWEEN_MS = 3 * 60 * 60_000;
+const BETWEEN_MS = 3 * HOUR;
 
 export function runCycle(work: PostWork, module: AgentModule<PostConfig, State>): Promise<void> {
   const reason =

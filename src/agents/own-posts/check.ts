@@ -2,7 +2,14 @@
 // new replies.
 
 import type { AgentTools, PageWork } from '../../engine/engine.ts';
-import { type Agent, accountOn, normHandle, type OwnedPostRecord, watchedSite } from '../../shared/shared.ts';
+import {
+  type Agent,
+  accountOn,
+  normHandle,
+  type OwnedPostRecord,
+  siteName,
+  watchedSite,
+} from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
 import { confirmAccount, isSensitiveTopic, meteredPage } from '../common/common.ts';
@@ -148,7 +155,7 @@ export function createCheck(
     const account = accountOn(platform, agent);
     const profile = await ownPosts.readProfilePosts(page, { platform, handle: account });
     if (profile.kind === 'failed') {
-      const site = platform === 'threads' ? 'Threads' : 'X';
+      const site = siteName(platform);
       const { reason } = profile;
       say(agent, `Could not read your ${site} profile to find your recent posts (${reason}).`, 'warn');
       return track('profile_read_failed', { platform, reason: reason.slice(0, 80) });

@@ -4,7 +4,14 @@
 
 import type { AgentServices, AgentTools } from '../../engine/engine.ts';
 import { suppressedXHandles } from '../../outreach/outreach.ts';
-import { type Agent, friendlyPageError, messageOf, quietly, watchedSite } from '../../shared/shared.ts';
+import {
+  type Agent,
+  friendlyPageError,
+  MINUTE,
+  messageOf,
+  quietly,
+  watchedSite,
+} from '../../shared/shared.ts';
 import { createCheck } from './check.ts';
 import { createAnswerPublishing } from './publishing.ts';
 import { createStatusRequests } from './status.ts';
@@ -13,7 +20,7 @@ import { type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { reasonToWait } from './watching.ts';
 
 /** Enough for a profile, five posts and their answers. */
-const LONGEST_CHECK_MS = 12 * 60_000;
+const LONGEST_CHECK_MS = 12 * MINUTE;
 
 export function watchOwnPosts(tools: AgentTools, modules: WatchingModules): AgentServices {
   const { store } = tools.host;

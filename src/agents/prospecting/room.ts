@@ -1,10 +1,10 @@
 // Decides whether a run may begin, and how many drafts it may add.
 
-import type { AgentState, Ms } from '../../shared/shared.ts';
+import { type AgentState, MINUTE, type Ms } from '../../shared/shared.ts';
 import { leftOf } from '../common/common.ts';
 import type { Prospecting } from './work.ts';
 
-const COOLDOWN_MS = 5 * 60_000;
+const COOLDOWN_MS = 5 * MINUTE;
 
 /**
  * Why the agent does nothing at the moment, as a line for the user; undefined if it may begin. `restsUntil`

@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { resetLlmStats } from '../../generation/generation.ts';
-import { type RedditDmCandidate, several } from '../../shared/shared.ts';
+import { MINUTE, type RedditDmCandidate, several } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { confirmAccount, restMinutes, say, sayHeldBack, waitForLogin } from '../common/common.ts';
 import { roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
@@ -20,7 +20,7 @@ const TRIAL_PAGES = 10;
  * No new person is started after this time. A model on the user's own computer can take minutes for each, and
  * the engine cuts off runs that are too long.
  */
-const LONGEST_MS = 10 * 60_000;
+const LONGEST_MS = 10 * MINUTE;
 
 export async function runCycle(work: RedditDmWork): Promise<void> {
   const { emit, config, stateFile } = work;

@@ -2,11 +2,11 @@
 // that is how Reddit counts.
 
 import type { Outreach } from '../../outreach/outreach.ts';
-import type { Iso } from '../../shared/shared.ts';
+import { HOUR, type Iso } from '../../shared/shared.ts';
 import type { RedditDmWork } from './settings.ts';
 
 const MOST_PAGES = 80;
-const WINDOW_MS = 3 * 60 * 60 * 1000;
+const WINDOW_MS = 3 * HOUR;
 /** With fewer pages left, a run is not worth starting. */
 const LEAST_PAGES = 3;
 

@@ -6,7 +6,7 @@ import type { ProspectingKind } from '../prospecting/prospecting.ts';
 
 export type State = Required<RedditDmState>;
 
-const THREADS_KEPT_MS = 45 * 24 * 60 * 60 * 1000;
+const THREADS_KEPT_MS = 45 * DAY;
 
 const file = stateFile<State>(asOfToday);
 export const { loadState, saveState, changeState } = file;

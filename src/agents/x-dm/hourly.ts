@@ -3,11 +3,11 @@
 
 import type { AgentTools, TimedJob } from '../../engine/engine.ts';
 import { normalize } from '../../outreach/outreach.ts';
-import { messageOf } from '../../shared/shared.ts';
+import { MINUTE, messageOf } from '../../shared/shared.ts';
 import type { Relationships } from './relationships.ts';
 
 /** Enough for two people, each with a reply for which a model on the user's own computer takes minutes. */
-const LONGEST_MS = 10 * 60_000;
+const LONGEST_MS = 10 * MINUTE;
 
 export function hourlyLook(
   tools: AgentTools,

@@ -7,6 +7,7 @@ import {
   type Agent,
   type CalendarEvent,
   type Handlers,
+  MINUTE,
   normalizeRunEntry,
   type PlatformKey,
   platformFacts,
@@ -27,7 +28,7 @@ export interface CalendarServices {
 }
 
 /** The same text within this time is one action that was logged twice. */
-const REPEAT_MS = 30 * 60_000;
+const REPEAT_MS = 30 * MINUTE;
 
 export function createCalendar(host: Host, { activity, outreach, emails }: CalendarServices): Handlers {
   const { store } = host;

@@ -2,7 +2,7 @@
 // again every day, so this is read from the stored messages.
 
 import type { MessageActivity, Outreach } from '../../outreach/outreach.ts';
-import { type Agent, type CalendarEvent, type PlatformKey, quietly } from '../../shared/shared.ts';
+import { type Agent, type CalendarEvent, MINUTE, type PlatformKey, quietly } from '../../shared/shared.ts';
 import type { ScheduledEmail } from './emails.ts';
 import { isIn, nameOf, type Span } from './span.ts';
 
@@ -30,7 +30,7 @@ export interface EmailCalendar {
 }
 
 /** Drafts written within this time belong to one run. */
-const RUN_CLUSTER_MS = 15 * 60_000;
+const RUN_CLUSTER_MS = 15 * MINUTE;
 /**
  * Reads a bit more before and after the requested span: a run that continues over midnight belongs to the day
  * on which it began.

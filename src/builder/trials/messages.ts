@@ -8,9 +8,11 @@ import {
   answerTo,
   type DmKey,
   type Handlers,
+  isDmKey,
   type OnboardingConfig,
   type OutreachMessage,
   type PayloadOf,
+  siteName,
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import { refusalOf, type TrialDesk } from './trial-desk.ts';
@@ -19,19 +21,12 @@ export interface MessageTrialServices {
   outreach: Pick<Outreach, 'getMessage' | 'listMessages' | 'updateDraft' | 'setReviewed'>;
 }
 
-const SITES: Record<DmKey, string> = {
-  'twitter-dm': 'X',
-  'instagram-dm': 'Instagram',
-  'reddit-dm': 'Reddit',
-  'linkedin-outreach': 'LinkedIn',
-};
 /** A lower score than an agent's own, so that one try finds a person. */
 const FIT = 45;
 const FIT_ON_LINKEDIN = 40;
 
 export function messageTrial(trial: TrialDesk, host: Host, { outreach }: MessageTrialServices): Handlers {
-  const kindOf = ({ platform }: OnboardingConfig): DmKey =>
-    Object.hasOwn(SITES, platform ?? '') ? (platform as DmKey) : 'twitter-dm';
+  const kindOf = ({ platform }: OnboardingConfig): DmKey => (isDmKey(platform) ? platform : 'twitter-dm');
 
   /** Returns the message's id if this trial may rewrite it, and otherwise throws. */
   function ownMessage(kind: DmKey, agent: Agent, messageId: number): number {
@@ -72,7 +67,7 @@ export function messageTrial(trial: TrialDesk, host: Host, { outreach }: Message
       const kind = kindOf(ob);
       const wish = { ...ob, minFitScore: kind === 'linkedin-outreach' ? FIT_ON_LINKEDIN : FIT };
       try {
-        const searching = `Searching ${SITES[kind]} for a prospect matching your ICP...`;
+        const searching = `Searching ${siteName(kind)} for a prospect matching your ICP...`;
         const found = await trial.findPerson(kind, wish, searching);
         // Finding nobody is not an error, and has its own message.
         if (!found.ok) return { reason: 'no_match', ...found };

@@ -9,6 +9,7 @@ import {
   answerTo,
   type Handlers,
   type ImportedCampaign,
+  MINUTE,
   type PayloadOf,
   SEND_WINDOW,
 } from '../../shared/shared.ts';
@@ -34,7 +35,7 @@ interface HeldImport extends Pick<ParsedCsv, 'headers' | 'rows'> {
   at: number;
 }
 
-const KEPT_MS = 30 * 60_000;
+const KEPT_MS = 30 * MINUTE;
 const SAMPLE_ROWS = 10;
 const SHOWN_ERRORS = 3;
 const EXPIRED = { ok: false, error: 'File expired — please pick it again' } as const;

@@ -3,7 +3,7 @@
 // time.
 
 import type { TimedJob } from '../../engine/engine.ts';
-import { HOUR, mayLeaveLate } from '../../shared/shared.ts';
+import { DELAYED, mayLeaveLate } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { MAX_SYNC_AGE_MS } from '../inbox/eligibility.ts';
 import type { Inbox } from '../inbox/inbox.ts';
@@ -12,8 +12,6 @@ import type { HeldBack } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import type { EmailSendQueue } from './send-queue.ts';
 import type { Sender } from './sender.ts';
-
-const LATE = 2 * HOUR;
 
 export interface DueEmailServices {
   db: EmailStore;
@@ -75,4 +73,4 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
 }
 
 /** Whether an e-mail has been delayed too long to still be sent at a sensible hour. */
-const isLate = ({ scheduled_at: at }: AddressedEmail) => at !== null && Date.now() - Date.parse(at) > LATE;
+const isLate = ({ scheduled_at: at }: AddressedEmail) => at !== null && Date.now() - Date.parse(at) > DELAYED;

@@ -1,7 +1,7 @@
 // Requests to send e-mails now or later, and to cancel them.
 
 import { TEXT_OPEN } from '../../engine/engine.ts';
-import { type Handlers, type Ms, orRefusal, type PlannedEmail } from '../../shared/shared.ts';
+import { type Handlers, MINUTE, type Ms, orRefusal, type PlannedEmail } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { CONNECT_INBOX } from '../inbox/eligibility.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
@@ -14,7 +14,7 @@ import type { EmailSendQueue } from './send-queue.ts';
 import { defaultSendTime } from './send-time.ts';
 
 /** A planned e-mail waits at least this long, so that the user can change their mind. */
-const EARLIEST = 2 * 60_000;
+const EARLIEST = 2 * MINUTE;
 const MAY_BE_SENT: readonly string[] = ['pending_review', 'approved', 'failed'];
 const NOT_SCHEDULED = { ok: false, error: 'This email is no longer scheduled' } as const;
 

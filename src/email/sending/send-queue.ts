@@ -3,7 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { createPacedQueue, TEXT_OPEN } from '../../engine/engine.ts';
-import { type EmailSendProgress, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
+import { type EmailSendProgress, MINUTE, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
 import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
@@ -34,7 +34,7 @@ export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
  * How long a mailbox sends nothing automatically after its server refused the login, accepted nothing or
  * broke the connection.
  */
-const MAILBOX_REST = 15 * 60_000;
+const MAILBOX_REST = 15 * MINUTE;
 
 const LONGEST_PAUSE_MS = 90_000;
 

@@ -89,7 +89,7 @@ export function analyticsRequests(host: Pick<Host, 'chooseSavePath'>, services: 
   };
 }
 
-/** 0 for a range without a beginning. */
+/** 0 for a range without a start. */
 export function beginOfRange(range: string, now = Date.now()): Ms {
   const length = RANGE_MS.get(range);
   return length ? now - length : 0;

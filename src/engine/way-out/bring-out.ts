@@ -8,9 +8,11 @@ import { llmStatsForEntry, outgoingViolations } from '../../generation/generatio
 import { accountKey, type Claim, TOLD, UNSEARCHED } from '../../outreach/outreach.ts';
 import {
   type AgentState,
+  asSentence,
   type DayCounts,
   HOUR,
   type Iso,
+  MINUTE,
   type Ms,
   messageOf,
   type StateLogEntry,
@@ -33,7 +35,7 @@ export const LEFT_TO_USER = 'left-to-user';
 const UNCONFIRMED = 'unconfirmed';
 
 /** How long a site may take to show a text that was sent, for example because it checks texts first. */
-const LATE_MS = 10 * 60_000;
+const LATE_MS = 10 * MINUTE;
 /**
  * The site's clock differs from this computer's. With a wrong time zone, the difference can be many hours.
  */
@@ -249,7 +251,7 @@ async function send<Config, Own extends AgentState>(
     work.emit('log', { level: 'warn', msg: `Sent, not confirmed: "${item.content.slice(0, 60)}"` });
     const grave = [error, found].find(isOfTheAccount);
     if (grave) throw grave;
-    return doubtful(`${messageOf(error).replace(/[^.!?]$/, '$&.')} ${MAY_BE_OUT}`, reason);
+    return doubtful(`${asSentence(messageOf(error))} ${MAY_BE_OUT}`, reason);
   }
 }
 

@@ -11,7 +11,7 @@ import { isInsideAddress, leadsInside } from './network.ts';
 
 export const LEADS_INSIDE = 'the site leads to an address inside your own network';
 
-/** Sites answer better when the request seems to come from a browser. */
+/** Sites give better answers if the request seems to come from a browser. */
 const USER_AGENT =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/124.0.0.0 Safari/537.36';
 

@@ -2,6 +2,7 @@
 // service takes it for a robot and refuses for a while.
 
 import { setTimeout as pause } from 'node:timers/promises';
+import { MINUTE } from '../../shared/shared.ts';
 import { attributesOf, plain, readMarkup } from '../company/company.ts';
 import { exchange } from '../http.ts';
 
@@ -12,21 +13,21 @@ export interface SearchResult {
 }
 
 export interface WebSearch {
-  /** Searches when its turn comes; empty when nothing was found or the service refuses. Never throws. */
+  /** Searches when its turn comes. Empty when nothing was found or the service refuses. Never throws. */
   search(query: string, most?: number): Promise<SearchResult[]>;
   /**
-   * Like `ddgSearch`, but undefined when the service did not answer, or was not asked because `isOver` became
+   * Like `search`, but undefined when the service did not answer, or was not asked because `isOver` became
    * true.
    */
   ask(query: string, most?: number, isOver?: () => boolean): Promise<SearchResult[] | undefined>;
-  /** Whether the service takes us for a robot: an empty answer then means nothing. */
+  /** Whether the service takes us for a robot. An empty result then means nothing. */
   isRefused(): boolean;
 }
 
 const ADDRESS = 'https://html.duckduckgo.com/html/';
 const LEAST_GAP_MS = 2_500;
 const MORE_GAP_MS = 1_500;
-const BLOCKED_MS = 15 * 60_000;
+const BLOCKED_MS = 15 * MINUTE;
 const TIMEOUT_MS = 15_000;
 const LONGEST = 500_000;
 

@@ -4,9 +4,10 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { DAY } from '../../shared/shared.ts';
 import type { Store } from '../../store/store.ts';
 
-const KEPT_MS = 24 * 60 * 60 * 1000;
+const KEPT_MS = DAY;
 
 export function visionCacheDir({ dataDir }: Pick<Store, 'dataDir'>): string {
   return join(dataDir, 'vision-cache');

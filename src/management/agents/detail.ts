@@ -8,11 +8,12 @@ import {
   accountFacts,
   type DayCounts,
   type DraftType,
+  isDmKey,
   platformFacts,
   type StateLogEntry,
 } from '../../shared/shared.ts';
 import { configRevision, isUnreadable, type Store } from '../../store/store.ts';
-import { DM_PLATFORMS, dailyRoom, summarizeDmQueue } from '../dm-queue.ts';
+import { dailyRoom, summarizeDmQueue } from '../dm-queue.ts';
 import { type ManagementServices, trim } from '../route.ts';
 import { effectiveSearchTerms, effectiveTargeting } from './effective.ts';
 import { kindOf } from './guide.ts';
@@ -52,7 +53,7 @@ export async function agentDetail(
         scheduledAt,
         status,
       })),
-    ...(DM_PLATFORMS.includes(agent.platform) && (await orNothing(messages))),
+    ...(isDmKey(agent.platform) && (await orNothing(messages))),
     ...(agent.platform === 'email-outreach' && (await orNothing(emails))),
     ...(agent.platform === 'instagram' && {
       curatedProfiles: (await orNothing(() => invoke('get-instagram-watchlist', { agentId }))) ?? [],

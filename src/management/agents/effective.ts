@@ -4,6 +4,7 @@ import {
   type Agent,
   draftsCap,
   instagramDiscoveryTermsSource,
+  isDmKey,
   linkedinSources,
   REVIEW_ONLY_PLATFORMS,
   resolveInstagramDiscoveryTerms,
@@ -11,7 +12,6 @@ import {
   watchedSite,
 } from '../../shared/shared.ts';
 import type { Store } from '../../store/store.ts';
-import { DM_PLATFORMS } from '../dm-queue.ts';
 import {
   dailyLimitField,
   guideTo,
@@ -102,7 +102,7 @@ export function effectiveBehavior(defaults: Defaults, agent: Agent) {
       approvalMode: REVIEW_ONLY_PLATFORMS.has(kind)
         ? 'manual (this platform is always review-first)'
         : agent.approvalMode || 'auto',
-      reviewDraftCap: DM_PLATFORMS.includes(agent.platform) ? draftsCap(agent) : null,
+      reviewDraftCap: isDmKey(agent.platform) ? draftsCap(agent) : null,
     },
     schedulerOn: agent.schedulerOn === true,
     ...notes(defaults, agent),

@@ -7,6 +7,7 @@ import {
   accountFacts,
   DISCOVERY_SOURCE_IDS,
   instagramDiscoveryTermsSource,
+  isDmKey,
   isRecord,
   LINKEDIN_DISCOVERY_SOURCES,
   normalizeInstagramDiscoveryTerms,
@@ -14,7 +15,6 @@ import {
   REVIEW_ONLY_PLATFORMS,
   withoutEmpty,
 } from '../../shared/shared.ts';
-import { DM_PLATFORMS } from '../dm-queue.ts';
 import {
   among,
   dailyLimitField,
@@ -44,7 +44,7 @@ const answersPosts: Kinds = (kind) =>
   platformFacts(kind)?.purpose === 'reply' || among('twitter', 'threads', 'reddit')(kind);
 const hasTone: Kinds = (kind) =>
   answersPosts(kind) || writesToPeople(kind) || among('twitter-post', 'threads-post')(kind);
-const isDm: Kinds = (kind) => (DM_PLATFORMS as readonly string[]).includes(kind);
+const isDm: Kinds = (kind) => isDmKey(kind);
 const isEmail = among('email-outreach');
 
 /** Objects are not converted to text, so that they are refused later. */

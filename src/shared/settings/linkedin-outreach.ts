@@ -3,6 +3,7 @@
 import { linkedinSources } from '../discovery.ts';
 import { LINKEDIN_LIMITS } from '../linkedin-limits.ts';
 import type { Agent } from '../records/records.ts';
+import { HOUR } from '../time.ts';
 import { identity } from './identity.ts';
 import { LINKEDIN_ACCOUNT } from './linkedin-post.ts';
 import {
@@ -55,7 +56,7 @@ export const linkedinOutreach = asking(
     researchPerRun: number(4),
     maxPostsToMine: number(3),
     commentsPerPost: number(5),
-    miningCooldownMs: number(2 * 60 * 60 * 1000),
+    miningCooldownMs: number(2 * HOUR),
     minFitScore: number(55),
     researchCacheDays: number(14),
     maxPagesPerCycle: number(25, { least: 1, most: 100 }),

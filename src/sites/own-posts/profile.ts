@@ -1,12 +1,12 @@
 // Decides which rows of a profile are recent posts of the user, whether written by an agent or by the user.
 
-import { HOUR, type Ms, normHandle } from '../../shared/shared.ts';
+import { HOUR, MINUTE, type Ms, normHandle } from '../../shared/shared.ts';
 import { type OwnPostSite, postAddress, postIdFromUrl } from './addresses.ts';
 import type { PostRow } from './rows.ts';
 
 export const WATCHED_MS = 72 * HOUR;
 /** How far in the future a post's time may be, since clocks differ. */
-const AHEAD_MS = 10 * 60_000;
+const AHEAD_MS = 10 * MINUTE;
 
 export interface ProfilePost {
   postId: string;

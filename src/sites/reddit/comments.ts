@@ -102,7 +102,7 @@ export async function findOwnCommentSince(
   return undefined;
 }
 
-/** Reads a time. Reddit writes six decimals, which not every parser of dates accepts. */
+/** Reads a time. Reddit writes six decimals, which not every date parser accepts. */
 export const readStamp = (written: string) => Date.parse(written.replace(/(\.\d{3})\d+/, '$1'));
 
 /** The text without characters that Reddit uses for formatting. */

@@ -530,7 +530,7 @@ it('continues with the other sources when the browser does not start, and stops 
   await agent.module.runWithoutBrowser?.(failing(refusal));
   await agent.run({ force: true });
   expect(agent.lines().at(-1)).toBe('Backing off after rate-limit signs — 30min remaining.');
-  expect(agent.events['held-back']).toHaveLength(1);
+  expect(agent.events['held-back']).toHaveLength(2);
 });
 
 it('processes imported lists row by row, and looks for nobody else', async () => {

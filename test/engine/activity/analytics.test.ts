@@ -211,7 +211,7 @@ test.each([
   expect(beginOfRange(range, now)).toBe(length ? now - length : 0);
 });
 
-test('the user chooses where an export goes, or cancels it', async () => {
+test('the user chooses where to save an export, or cancels it', async () => {
   const { service, ask, userDataDir, host } = activity([]);
   const chooseSavePath = vi.mocked(host.chooseSavePath);
   const owner = { runId: 'r', agentId: 'a', agentName: 'Ann', platform: 'twitter-reply', channel: 'x' };

@@ -2,14 +2,14 @@
 
 import type { ListRowResult, StoredListRow } from '../../../email/email.ts';
 import { isDailyLimit } from '../../../generation/generation.ts';
-import { messageOf } from '../../../shared/shared.ts';
+import { MINUTE, messageOf } from '../../../shared/shared.ts';
 import { sayHeldBack } from '../../common/common.ts';
 import type { Verdict } from '../../prospecting/prospecting.ts';
 import type { CampaignWork } from '../settings.ts';
 import { inShort, labelOfRow } from './listed.ts';
 import { Interrupted, processListRow } from './row.ts';
 
-const ROW_TIMEOUT_MS = 3 * 60_000;
+const ROW_TIMEOUT_MS = 3 * MINUTE;
 const TOO_LONG = 'Took too long (their site or the AI stalled) — hit Retry';
 const LONGEST_REASON = 200;
 const MOST_TRIES = 3;

@@ -20,7 +20,7 @@ import './actions.css';
 const WIDE_KEY = 'tarvo.browserLogWide';
 
 const browser = {
-  /** What is done there now; empty between runs. */
+  /** What the browser is used for now; empty between runs. */
   label: '',
   /** The agent whose name is in the label. */
   agentId: null as string | null,

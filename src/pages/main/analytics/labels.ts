@@ -1,6 +1,6 @@
 // Periods, channels, methods and times in words.
 
-import { type AnalyticsRange, DAY, HOUR } from '../../../shared/shared.ts';
+import { type ActivityChannel, type AnalyticsRange, DAY, HOUR, SITE_NAMES } from '../../../shared/shared.ts';
 import { localFormat } from '../../kit/kit.ts';
 
 export const RANGES: { key: AnalyticsRange; label: string }[] = [
@@ -12,20 +12,10 @@ export const RANGES: { key: AnalyticsRange; label: string }[] = [
   { key: 'all', label: 'All time' },
 ];
 
-const CHANNELS: Record<string, string> = {
-  x: 'X',
-  reddit: 'Reddit',
-  linkedin: 'LinkedIn',
-  instagram: 'Instagram',
-  facebook: 'Facebook',
-  threads: 'Threads',
-  email: 'Email',
-};
-
 export function channelLabel(channel: string): string {
   if (!channel) return 'Other';
   return (
-    CHANNELS[channel] ??
+    SITE_NAMES[channel as ActivityChannel] ??
     channel.replace(/(^|-)([a-z])/gi, (_, before, letter) => (before ? ' ' : '') + letter.toUpperCase())
   );
 }

@@ -2,7 +2,7 @@
 
 import type { Agent } from '../../../shared/shared.ts';
 
-/** Profiles of earlier versions have names that say what they do. */
+/** Older profiles have names that describe their purpose, which are not shown. */
 const EARLIER_DEFAULT = /^(email outreach( (agent|researcher))?|business profile)$/i;
 
 /** The name that the user has given; empty without one. */

@@ -1,13 +1,12 @@
-// The two do-not-contact lists, for LinkedIn and X.
+// The lists of people whom no agent may contact: one for LinkedIn, one for X and one for e-mail.
 
 import { html, nothing } from 'lit-html';
-import { several } from '../../../shared/shared.ts';
+import { answerTo, several } from '../../../shared/shared.ts';
 import {
   confirmDialog,
   emptyState,
   failedState,
   icon,
-  isDone,
   loadingState,
   type Overlay,
   openModal,
@@ -63,7 +62,9 @@ function open<Entry>(list: PeopleList<Entry>): void {
   async function remove(entry: Entry): Promise<void> {
     const question = `Remove ${nameOf(entry)} from this list?\n\n${list.afterRemoval}`;
     if (!(await confirmDialog(question, { yes: 'Remove', danger: true }))) return;
-    await isDone(list.remove(entry));
+    const answer = await answerTo(list.remove(entry));
+    if (!answer.ok) showSimpleToast(answer.error || 'This entry could not be removed.');
+    else if (answer.told) showSimpleToast(answer.told);
     await read();
   }
 

@@ -33,7 +33,8 @@ export interface PeopleList<Entry> {
   add(input: string): Promise<Added>;
   /** What happens after a person was removed from the list. */
   afterRemoval: string;
-  remove(entry: Entry): Promise<IpcResult<unknown>>;
+  /** `told` is what the user has to know about it. */
+  remove(entry: Entry): Promise<IpcResult<{ told?: string }>>;
 }
 
 const readable = <Entry>({ ok, entries }: { ok: boolean; entries?: Entry[] }) => (ok ? entries : undefined);
@@ -121,7 +122,11 @@ const email: PeopleList<SuppressedEmail> = {
     return { ok: true, invalid };
   },
   afterRemoval: 'Every campaign may write to this address again.',
-  remove: ({ email: address }) => tarvo.removeEmailSuppression({ email: address }),
+  async remove({ email: address }) {
+    const answer = await answerTo(tarvo.removeEmailSuppression({ email: address }));
+    const told = `${address} may get emails again. Their profile stays on the LinkedIn do-not-contact list.`;
+    return answer.ok && answer.isOnLinkedinList ? { ok: true, told } : answer;
+  },
 };
 
 export const PEOPLE_LISTS = { linkedin, x, email };

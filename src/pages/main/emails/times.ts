@@ -7,7 +7,10 @@ const monthAndDay = localFormat({ month: 'short', day: 'numeric' });
 
 const atNoon = (at: number) => new Date(at).setHours(12, 0, 0, 0);
 
-/** "tomorrow", "Jul 17". A date without a time is a day of the user's calendar; other text stays as it is. */
+/**
+ * Such as "tomorrow" or "Jul 17". A date without a time is in the user's time zone. Other texts stay
+ * unchanged.
+ */
 export function relativeDay(text: string, now = Date.now()): string {
   if (!text) return '';
   const at = Date.parse(text.length === 10 ? `${text}T12:00` : text);
@@ -16,7 +19,7 @@ export function relativeDay(text: string, now = Date.now()): string {
   return { 0: 'today', 1: 'tomorrow', [-1]: 'yesterday' }[days] ?? monthAndDay(at);
 }
 
-/** "Thu, Jul 17, 11:00 AM" */
+/** Such as "Thu, Jul 17, 11:00 AM". */
 export function momentText(time: string | number): string {
   const at = new Date(time).getTime();
   return Number.isNaN(at) ? '' : dateTimeLabel(at);

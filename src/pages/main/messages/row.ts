@@ -1,7 +1,7 @@
 // A message in the queue: the recipient, the reason, the text, and its buttons.
 
 import { html } from 'lit-html';
-import type { OutreachMessage } from '../../../shared/shared.ts';
+import { asSentence, type OutreachMessage } from '../../../shared/shared.ts';
 import { icon, type MenuItem } from '../../kit/kit.ts';
 import type { QueueButton, QueueNote, QueueRow } from '../queue/queue.ts';
 import { approve, copyDraft, markSent, openDm, openProfile, sendNow, skip, unapprove } from './decisions.ts';
@@ -79,13 +79,13 @@ function notesOf(message: OutreachMessage, isUndecided: boolean, isCurrent: bool
   const notes: QueueNote[] = crossAgentWarning ? [contactedBefore(message, isCurrent)] : [];
   if (sending.queued.has(message.id)) {
     if (!lastError) return notes;
-    return [...notes, { text: `Waits: ${lastError.replace(/\.?$/, '.')} It is tried again by itself.` }];
+    return [...notes, { text: `Waits: ${asSentence(lastError)} It is tried again by itself.` }];
   }
   if (followState === 'waiting') {
     const { reason, next_check: next } = relationship ?? {};
     const why = reason || 'Follow and messaging access need verification.';
     const check = next && `Next check: ${next > Date.now() ? new Date(next).toLocaleString() : 'soon'}`;
-    notes.push({ text: check ? `${why.replace(/\.?$/, '.')} ${check}` : why });
+    notes.push({ text: check ? `${asSentence(why)} ${check}` : why });
   } else if (lastError) {
     notes.push({ text: `Not sent: ${lastError}`, tone: 'bad' });
   }

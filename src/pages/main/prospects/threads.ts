@@ -80,7 +80,7 @@ function shortUrl(url: string): string {
   return url.replace(/^https?:\/\/(?:[a-z]+\.)?reddit\.com/i, '');
 }
 
-/** Empty for a time that cannot be read. */
+/** Empty for an invalid time. */
 export function timeAgo(time: string, now = Date.now()): string {
   const minutes = Math.floor((now - Date.parse(time)) / 60_000);
   if (Number.isNaN(minutes)) return '';

@@ -53,7 +53,7 @@ function onKey(event: KeyboardEvent): void {
 function take(event: KeyboardEvent): boolean {
   const { key, repeat } = event;
   if (key === 'Enter' && isCommand(event)) {
-    // A key that is held down would publish drafts that nobody has read.
+    // Holding the key down would publish drafts that nobody has read.
     if (!repeat) pressMainButton();
     return true;
   }

@@ -159,7 +159,7 @@ function openMore(): void {
   document.querySelector<HTMLElement>('.queue-row.current .more > button')?.click();
 }
 
-/** Presses the main button. If it is out of sight, only scrolls to it, so that the user can read first. */
+/** Clicks the main button. If it is not visible, only scrolls to it, so that the user can read first. */
 export function pressMainButton(): void {
   const key = view.current;
   const row = currentRow();

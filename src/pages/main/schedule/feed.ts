@@ -8,7 +8,7 @@ import { calendarChanged, setEvents, shownWeek, view } from './view.ts';
 let reading: Promise<void> | undefined;
 let isOutdated = false;
 
-/** Resolves when the calendar shows what was stored at the time of the call, or later. */
+/** Resolves when the calendar contains everything that was stored before the call. */
 export function refreshCalendar(): Promise<void> {
   isOutdated = true;
   // While the calendar is hidden, nothing is loaded. It is updated when the user returns.

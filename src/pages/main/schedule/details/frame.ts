@@ -1,7 +1,7 @@
 // The dialog for one item of the calendar. A coloured line at the top shows the item's state.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, type CalendarEvent } from '../../../../shared/shared.ts';
+import { answerTo, type CalendarEvent, MINUTE } from '../../../../shared/shared.ts';
 import {
   dateTimeLabel,
   datetimeInput,
@@ -80,9 +80,9 @@ export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unk
 }
 
 /** An earlier time may be incomplete, so it is not saved immediately. */
-const SOON_MS = 2 * 60_000;
+const SOON_MS = 2 * MINUTE;
 
-/** The time of an item. A later time is stored as soon as it is typed. */
+/** The field for an item's time. A time that is far enough in the future is saved immediately. */
 function timeField(event: CalendarEvent, draw: () => void): () => unknown {
   /** The typed time, until it is saved. */
   let typed = '';

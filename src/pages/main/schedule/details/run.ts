@@ -1,7 +1,7 @@
 // The dialog for a planned run, or for its result.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, type CalendarEvent, messageOf, platformLabel } from '../../../../shared/shared.ts';
+import { answerTo, type CalendarEvent, MINUTE, messageOf, platformLabel } from '../../../../shared/shared.ts';
 import {
   dateTimeLabel,
   hasGoneOnSince,
@@ -78,7 +78,7 @@ export async function cancelRun({ agentId, agentName, id, ts }: Run, close: () =
 }
 
 /** The time for the user to read the draft before it is published. */
-const READING_MS = 15 * 60_000;
+const READING_MS = 15 * MINUTE;
 
 /**
  * The agent looks for a post to answer while the user can watch. The user can then read the reply before it
