@@ -5,6 +5,7 @@ import { type EmailAccount, type Ms, todayKey } from '../../shared/shared.ts';
 import type { EmailStore } from '../store/store.ts';
 import { effectiveCap } from './caps.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
+import { isWorkingDay } from './send-time.ts';
 
 /** Nothing is planned further ahead than this. */
 const MOST_DAYS = 365;
@@ -50,14 +51,15 @@ export function createDailyRoom(
       remainingToday(account) - (planned().get(placeOf(account.id, Date.now())) ?? 0),
 
     /**
-     * Finds times for several e-mails in a row: each gets the first day from `time` on with room, at the same
-     * hour.
+     * Finds times for several e-mails in a row: each gets the first working day from `time` on with room, at
+     * the same hour.
      */
     spread() {
       const counts = planned();
-      return (account: Mailbox, time: Ms): Ms => {
+      return (account: Mailbox, time: Ms, zone: string | null): Ms => {
         const day = new Date(time);
         const isFull = () => {
+          if (!isWorkingDay(day.getTime(), zone)) return true;
           const isToday = todayKey(day.getTime()) === todayKey();
           const most = isToday ? remainingToday(account) : effectiveCap(account, day.getTime());
           return (counts.get(placeOf(account.id, day.getTime())) ?? 0) >= most;

@@ -137,9 +137,9 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
             continue;
           }
           const settings = db.getCampaign(message.campaign_id)?.settings ?? {};
-          const { whenMs } = defaultSendTime(message.location, now, settings);
+          const { whenMs, zone } = defaultSendTime(message.location, now, settings);
           const account = mailboxes.resolveSendingAccount(message);
-          const time = account ? nextDayWithRoom(account, whenMs) : whenMs;
+          const time = account ? nextDayWithRoom(account, whenMs, zone) : whenMs;
           queue.withdraw(id);
           db.setSchedule(id, isoTime(time));
           times.push(time);

@@ -1,5 +1,5 @@
-// Suggests a good time for an e-mail: the next morning in the recipient's time zone if that is known, and
-// otherwise in the user's.
+// Suggests a good time for an e-mail: the morning of the next working day, in the recipient's time zone if
+// that is known, and otherwise in the user's.
 
 import { type CampaignSettings, DAY, MINUTE } from '../../shared/shared.ts';
 import {
@@ -129,13 +129,30 @@ export function zonedWallTimeToUtcMs(zone: string, { year, month, day }: Wall, h
   return before(before(asUtc));
 }
 
-/** The next occurrence of the planned hour. Also right when the clocks change before it. */
+/**
+ * The next occurrence of the planned hour. Also right when the clocks change before it. An e-mail that was
+ * planned for a working day stays on working days.
+ */
 export function sameHourLater(planned: number, zone: string | null, now = Date.now()): number {
   const first = Math.max(1, Math.floor((now - planned) / DAY));
   for (let days = first; ; days++) {
     const time = daysLater(planned, zone, days);
-    if (time > now) return time;
+    if (time > now && (isWorkingDay(time, zone) || !isWorkingDay(planned, zone))) return time;
   }
+}
+
+/** On weekends businesses read no mail. `zone`: the recipient's, or null for the user's. */
+export function isWorkingDay(instant: number, zone: string | null): boolean {
+  const day = zone
+    ? new Date(instant + zoneOffsetMinutes(zone, instant) * MINUTE).getUTCDay()
+    : new Date(instant).getDay();
+  return day % 6 !== 0;
+}
+
+function nextWorkingDay(time: number, zone: string | null): number {
+  let day = time;
+  while (!isWorkingDay(day, zone)) day = daysLater(day, zone, 1);
+  return day;
 }
 
 function daysLater(planned: number, zone: string | null, days: number): number {
@@ -168,7 +185,7 @@ export function defaultSendTime(
     const today = new Date(now);
     const tomorrow = { year: today.getFullYear(), month: today.getMonth() + 1, day: today.getDate() + 1 };
     const at = ({ year, month, day }: Wall) => new Date(year, month - 1, day, hour, minute).getTime();
-    const whenMs = Math.max(at(tomorrow), earliest ? at(earliest) : 0);
+    const whenMs = nextWorkingDay(Math.max(at(tomorrow), earliest ? at(earliest) : 0), zone);
     const unknown = followsRecipient ? " (couldn't infer their timezone)" : '';
     return { whenMs, zone, basis: 'user', localLabel: `${clock(whenMs)} your time${unknown}` };
   }
@@ -182,7 +199,7 @@ export function defaultSendTime(
     const first = wallOf(midnight, zone);
     days.push(earliest, at(first) < midnight ? { ...first, day: first.day + 1 } : first);
   }
-  const whenMs = Math.max(...days.map(at));
+  const whenMs = nextWorkingDay(Math.max(...days.map(at)), zone);
   const localLabel = `${clock(whenMs, zone)} for them (${zone.replaceAll('_', ' ')})`;
   return { whenMs, zone, basis: 'prospect', localLabel };
 }

@@ -92,6 +92,8 @@ test("each follow-up is sent on time, in the recipient's morning, and none to pe
     const timeZone = PLACES[to.location as keyof typeof PLACES];
     const time = new Date(sentAt ?? '').toLocaleTimeString('en-GB', { timeZone, timeStyle: 'short' });
     expect(time, `${to.location} ${sentAt}`).toBe('11:00');
+    const day = new Date(sentAt ?? '').toLocaleDateString('en-GB', { timeZone, weekday: 'short' });
+    expect(day).not.toMatch(/^S/);
   }
   const byReader = Map.groupBy(sent, ({ to }) => to.email ?? '');
   expect(byReader.size).toBe(8);
@@ -101,11 +103,11 @@ test("each follow-up is sent on time, in the recipient's morning, and none to pe
     expect(letters.map(({ sequenceStep }) => sequenceStep)).toEqual(
       email.startsWith('p0@') ? [0] : [0, 1, 2],
     );
-    // Follow-ups are never early. They may be late by one night until they are drafted, and one more after
-    // the review.
+    // Follow-ups are never early. They may be late by one night until they are drafted, one more after the
+    // review, and a weekend.
     for (const [index, wait] of [3, 7].entries()) {
       const late = days[index + 1] - days[index] - wait;
-      if (!Number.isNaN(late)) expect([0, 1, 2]).toContain(Math.round(late));
+      if (!Number.isNaN(late)) expect([0, 1, 2, 3, 4]).toContain(Math.round(late));
     }
   }
 }, 120_000);

@@ -1,5 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { defaultSendTime, inferZone, zonedWallTimeToUtcMs } from '../../../src/email/sending/send-time.ts';
+import {
+  defaultSendTime,
+  inferZone,
+  sameHourLater,
+  zonedWallTimeToUtcMs,
+} from '../../../src/email/sending/send-time.ts';
 
 test.each([
   ['San Francisco, CA', 'America/Los_Angeles'],
@@ -40,16 +45,26 @@ test.each([
 const inNewYork = (day: number, hour: number, minute = 0, month = 3) =>
   zonedWallTimeToUtcMs('America/New_York', { year: 2026, month, day }, hour, minute);
 
-test('the next morning of the recipient is suggested, also when the clocks change', () => {
+test('the next working morning of the recipient is suggested, also when the clocks change', () => {
   // Daylight saving time begins on Sunday the 8th.
-  for (const hour of [0, 9, 23]) {
-    expect(defaultSendTime('New York', inNewYork(7, hour))).toEqual({
-      whenMs: Date.parse('2026-03-08T15:00:00Z'),
+  for (const [day, hour] of [
+    [6, 9],
+    [7, 0],
+    [7, 23],
+    [8, 12],
+  ]) {
+    expect(defaultSendTime('New York', inNewYork(day, hour))).toEqual({
+      whenMs: Date.parse('2026-03-09T15:00:00Z'),
       zone: 'America/New_York',
       basis: 'prospect',
-      localLabel: '11:00 AM Sun for them (America/New York)',
+      localLabel: '11:00 AM Mon for them (America/New York)',
     });
   }
+});
+
+test('what cannot leave on a Friday leaves on Monday, but who plans for a Saturday means it', () => {
+  const later = (day: number) => sameHourLater(inNewYork(day, 11), 'America/New_York', inNewYork(day, 12));
+  expect([later(5), later(6), later(7)]).toEqual([inNewYork(6, 11), inNewYork(9, 11), inNewYork(8, 11)]);
 });
 
 test.each([
@@ -77,8 +92,9 @@ test.each([
   ['', 'Europe/Berlin', '2026-03-20T10:00:00Z'],
   ['San Francisco', 'Europe/Berlin', '2026-03-20T18:00:00Z'],
   ['Tokyo', 'Europe/Berlin', '2026-03-20T02:00:00Z'],
-  // When it is 11 o'clock on the 20th in Tokyo, it is still the evening of the 19th in New York.
-  ['Tokyo', 'America/New_York', '2026-03-21T02:00:00Z'],
+  // When it is 11 o'clock on the 20th in Tokyo, it is still the evening of the 19th in New York. The 21st is a
+  // Saturday.
+  ['Tokyo', 'America/New_York', '2026-03-23T02:00:00Z'],
 ])(
   'for a person in "%s" no time before the start of the campaign is suggested, for a user in %s',
   (location, TZ, expected) => {

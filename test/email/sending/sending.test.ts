@@ -534,7 +534,7 @@ test('a planned e-mail that was delayed for long is sent at its time of day agai
   user.isPaused = false;
   sending.jobs[0].run();
   expect(sending.isSending()).toBe(false);
-  expect(db.getMessage(id)?.scheduled_at).toBe('2026-03-08T15:00:00.000Z');
+  expect(db.getMessage(id)?.scheduled_at).toBe('2026-03-09T15:00:00.000Z');
 });
 
 test('a planned e-mail whose time has passed says once what it waits for', async () => {
