@@ -245,7 +245,7 @@ describe('exactly the text on the page is sent', () => {
   });
 
   test('and if there are more than the daily limit, the question says how many will be sent', async () => {
-    const box = mailbox('box', { remainingToday: 1 });
+    const box = mailbox('box', { remainingToday: 3, unplannedToday: 1 });
     await open([email('a', { status: 'approved' }), email('b', { status: 'approved' })], {
       listEmailAccounts: { ok: true, accounts: [box] },
       sendEmailAll: { ok: true, queued: 2 },
@@ -254,10 +254,10 @@ describe('exactly the text on the page is sent', () => {
     await main.reads('.question p', /^Send 2 approved emails\? 1 of them today/);
     await main.click('.question button::-p-text(Send 2 emails)');
     await main.called('sendEmailAll');
-    main.answers.listEmailAccounts = { ok: true, accounts: [{ ...box, remainingToday: 0 }] };
+    main.answers.listEmailAccounts = { ok: true, accounts: [{ ...box, unplannedToday: 0 }] };
     progress({ phase: 'queued', messageId: 'a' });
     progress({ phase: 'idle' });
-    await main.reads('.inbox-notice', /^Today's 10 are sent, 2 wait for you\./);
+    await main.reads('.inbox-notice', /^Today's 10 are sent or planned, 2 wait for you\./);
   });
 
   test('or each gets a suitable time', async () => {

@@ -84,6 +84,7 @@ export function mailbox(id: string, fields: Partial<ListedEmailAccount> = {}): L
     inbox_error: null,
     effectiveCap: 10,
     remainingToday: 8,
+    unplannedToday: 8,
     ...fields,
   };
 }

@@ -28,7 +28,7 @@ import { configure, publicAccount } from './outside-rules.ts';
 export interface AccountServices {
   db: EmailStore;
   secrets: MailSecrets;
-  sending: Pick<Sending, 'verifyAccount' | 'remainingToday'>;
+  sending: Pick<Sending, 'verifyAccount' | 'remainingToday' | 'unplannedToday'>;
   inbox: Pick<Inbox, 'sync' | 'disconnect' | 'saveGoogleAccount' | 'configureInbox'>;
 }
 
@@ -162,6 +162,7 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
         accounts: db.listAccounts().map((account) => ({
           ...account,
           remainingToday: sending.remainingToday(account),
+          unplannedToday: Math.max(0, sending.unplannedToday(account)),
           effectiveCap: effectiveCap(account),
         })),
       }),

@@ -75,5 +75,6 @@ export function createSending(host: Host, options: SendingOptions) {
     defaultSendingAccountId: mailboxes.defaultSendingAccountId,
     verifyAccount: check.verifyAccount,
     remainingToday: room.remainingToday,
+    unplannedToday: room.unplannedToday,
   };
 }

@@ -39,6 +39,8 @@ export interface ListedEmailAccount extends EmailAccount {
   /** How many e-mails may be sent today, and how many of them are left. */
   effectiveCap: number;
   remainingToday: number;
+  /** How many are left for e-mails without a planned time. */
+  unplannedToday: number;
 }
 
 /** A mailbox as the user enters it. The SMTP password is sent separately. */

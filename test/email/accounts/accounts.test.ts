@@ -27,7 +27,7 @@ test('a mailbox is saved with its password encrypted, and tested', async () => {
     verified: true,
   });
   const listed = await ask('email-list-accounts', undefined);
-  expect(listed).toMatchObject({ accounts: [{ id, label: 'Shop', remainingToday: 10, effectiveCap: 10 }] });
+  expect(listed).toMatchObject({ accounts: [{ id, label: 'Shop', remainingToday: 10, unplannedToday: 10 }] });
   const told = [
     listed,
     await ask('email-mcp-list-accounts', undefined),

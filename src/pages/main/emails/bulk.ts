@@ -38,10 +38,10 @@ export async function sendApproved(): Promise<void> {
   if (!book.agentId) return;
   if (approved === 0) return showSimpleToast('Approve the drafts you want to send first.');
   await readMailboxes();
-  const room = sendingMailbox()?.remainingToday ?? approved;
+  const room = sendingMailbox()?.unplannedToday ?? approved;
   const today =
     room < approved
-      ? ` ${room === 0 ? 'None' : room} of them today: the mailbox may send no more. The others wait here until you send them again.`
+      ? ` ${room === 0 ? 'None' : room} of them today: the mailbox may send no more. ${room === 0 ? 'They' : 'The others'} wait here until you send them again.`
       : '';
   const question = `Send ${several(approved, 'approved email')}?${today} They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
   const way = await chooseDialog(question, {
@@ -57,7 +57,7 @@ export async function sendApproved(): Promise<void> {
     const { scheduled, lastAt } = answer;
     const until = lastAt ? ` The last one goes out ${relativeDay(new Date(lastAt).toISOString())}.` : '';
     showSimpleToast(`${several(scheduled, 'email')} planned.${until}`);
-  } else if (!(await isDone(tarvo.sendEmailAll(scope())))) return;
+  } else await isDone(tarvo.sendEmailAll(scope()));
   await refreshEmails();
 }
 

@@ -88,12 +88,12 @@ function sequenceLine(followUps: number) {
 }
 
 /** Approved e-mails above today's limit are not sent automatically tomorrow. */
-function spentDay({ remainingToday, effectiveCap }: ListedEmailAccount) {
+function spentDay({ remainingToday, unplannedToday, effectiveCap }: ListedEmailAccount) {
   const { approved } = queueCounts();
-  if (remainingToday > 0 || approved === 0) return nothing;
+  if (unplannedToday > 0 || approved === 0) return nothing;
   const wait = approved === 1 ? '1 waits' : `${approved} wait`;
   return html`<div class="banner inbox-notice">
-    <p><b>Today's ${effectiveCap} are sent, ${wait} for you.</b> Send them again tomorrow, or give each a time.</p>
+    <p><b>Today's ${effectiveCap} are sent${remainingToday > 0 ? ' or planned' : ''}, ${wait} for you.</b> Send them again tomorrow, or give each a time.</p>
   </div>`;
 }
 
