@@ -1,5 +1,6 @@
 // The configuration of Dovecot for one test. It needs no more rights than the test itself.
 
+import { execFileSync } from 'node:child_process';
 import { userInfo } from 'node:os';
 import type { MailboxOwner } from './mailboxes.ts';
 
@@ -26,10 +27,12 @@ export function dovecotSettings({
 }: DovecotOptions): string {
   const isRoot = owner.uid !== undefined;
   const me = userInfo();
+  // Dovecot takes no number for a group.
+  const group = execFileSync('id', ['-gn'], { encoding: 'utf8' }).trim();
   const own = `
 default_internal_user = ${me.username}
 default_login_user = ${me.username}
-default_internal_group = ${me.gid}
+default_internal_group = ${group}
 `;
   const listener = (name: string, port: number, isEncrypted: boolean) => `
   inet_listener ${name} {
