@@ -27,6 +27,8 @@ interface SyncFailure {
   reconnect?: boolean;
   code?: string;
   serverResponseCode?: string;
+  /** What the server said. */
+  response?: string;
   authenticationFailed?: boolean;
 }
 
@@ -241,8 +243,11 @@ export function createMonitor({ store, readers }: MonitorServices) {
  * Whether the login itself is wrong. A server with a fault may refuse everybody for a while; that does not
  * count.
  */
-const isLoginRefused = ({ authenticationFailed, serverResponseCode }: SyncFailure) =>
-  authenticationFailed === true && serverResponseCode !== 'UNAVAILABLE';
+const isLoginRefused = ({ authenticationFailed, serverResponseCode = '', response = '' }: SyncFailure) =>
+  authenticationFailed === true &&
+  !['UNAVAILABLE', 'INUSE', 'LIMIT', 'SERVERBUG'].includes(serverResponseCode) &&
+  // Gmail, while other mail programs are connected.
+  !/(?:too many|maximum).{0,30}connections/i.test(response);
 
 const inboxLoginOf = (account: StoredEmailAccount): string =>
   JSON.stringify([

@@ -207,6 +207,10 @@ test('a refused password is tried again after a change, or when the user asks', 
   await inbox.sync(accountId);
   expect(logins).toHaveBeenCalledTimes(2);
   db.updateInboxAccount(accountId, { inbox_secret_enc: right });
+  const response = '[ALERT] Too many simultaneous connections. (Failure)';
+  const busy = Object.assign(new Error(), { authenticationFailed: true, response });
+  logins.mockRejectedValueOnce(busy);
+  expect(await mayLeave(followUp)).toMatch(/^Inbox sync failed\./);
   await inbox.tick();
   expect(await mayLeave(followUp)).toBe(true);
 });
