@@ -145,6 +145,12 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
     isOnScreen: (which) => which === displayed && bounds !== null && !heldBack,
     holdBack(on) {
       heldBack = on;
+      // The picture that is left after the task must not be one of somebody else's work.
+      if (on) {
+        screen()
+          .then((ready) => ready?.forgetPicture())
+          .catch(() => {}); // the window has gone
+      }
       placeAgain();
     },
     setHint(which, hint) {

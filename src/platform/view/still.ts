@@ -8,8 +8,8 @@ const QUIET_MS = 700;
 export interface StillWatch {
   /** Call this when the page has changed and a picture should come. */
   expect(): void;
-  /** Call this when a picture has arrived. */
-  see(picture: string): void;
+  /** Call this when a picture has arrived, of the whole page or only of a part. */
+  see(picture: string, isWhole: boolean): void;
   stop(): void;
 }
 
@@ -30,11 +30,11 @@ export function watchForStill({ onStill, askAgain }: StillOptions): StillWatch {
       clearTimeout(still);
       still = setTimeout(onStill, STILL_MS).unref();
     },
-    see(picture) {
+    see(picture, isWhole) {
       clearTimeout(still);
       clearTimeout(quiet);
       // If the same picture arrives again, nothing was lost.
-      if (picture !== last) quiet = setTimeout(askAgain, QUIET_MS).unref();
+      if (picture !== last || !isWhole) quiet = setTimeout(askAgain, QUIET_MS).unref();
       last = picture;
     },
     stop() {

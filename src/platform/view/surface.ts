@@ -47,6 +47,8 @@ export interface Surface {
   /** Returns the size that is left for the view. Null removes everything from the page. */
   place(area: Area | null, look?: Look): { width: number; height: number };
   draw(jpeg: string): Promise<void>;
+  /** The last picture is not left in place any more. */
+  forgetPicture(): void;
   setCursor(cursor: string): void;
   /** The user has clicked or typed where only scrolling is possible now. */
   tellBusy(): void;
@@ -172,6 +174,9 @@ function buildSurface(
       picture?.drawImage(image, 0, 0);
       canvas.style.opacity = '';
       image.close();
+    },
+    forgetPicture() {
+      lastDrawn = 0;
     },
     setCursor(cursor) {
       canvas.style.cursor = cursor;

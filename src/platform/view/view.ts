@@ -21,6 +21,11 @@ export type { MeasuredArea } from './placement.ts';
 const WORLD = 'tarvoView';
 const CURSOR_MS = 100;
 const HISTORY_MS = 250;
+/**
+ * While an agent captures a part of the page, the browser sends pictures of that part. They are shown only if
+ * no picture of the whole page arrives within this time.
+ */
+const PART_MS = 2_000;
 /** The browser's error messages for a page or view that was closed. */
 const GONE =
   /closed|detached|destroyed|not attached|navigated|cannot find context|contextid not found|no (target|session|dialog)/i;
@@ -31,6 +36,11 @@ function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | unde
     if (!GONE.test(messageOf(error))) leaveTrace('view', error);
   });
 }
+
+const hasSize = (
+  { deviceWidth, deviceHeight }: Protocol.Page.ScreencastFrameMetadata,
+  { width, height }: Shown['layout'],
+) => Math.abs(deviceWidth - width) <= 1 && Math.abs(deviceHeight - height) <= 1;
 
 type MouseMessage = Extract<InputMessage, { type: 'mouse' }>;
 
@@ -54,6 +64,8 @@ export interface ViewScreen {
   hide(): Promise<void>;
   /** Removes the view, but leaves its last picture in the area. */
   rest(measured: MeasuredArea): Promise<void>;
+  /** From now on `rest` leaves no earlier picture in the area. */
+  forgetPicture(): void;
   /** A text next to the link to the browser's own window. */
   setHint(hint: string): void;
   /**
@@ -79,6 +91,8 @@ interface Shown {
   crashed: boolean;
   /** The size of the pictures, in pixels of the screen. */
   size: { width: number; height: number };
+  /** Size for which the page is laid out, in its own pixels. */
+  layout: { width: number; height: number };
   still: StillWatch;
 }
 
@@ -133,6 +147,7 @@ export async function createViewScreen(
       probe,
       crashed: view.isCrashed(),
       size: { width: 0, height: 0 },
+      layout: { width: 0, height: 0 },
       still,
     };
     const setCrashed = (crashed: boolean) => {
@@ -162,9 +177,19 @@ export async function createViewScreen(
     cast.on('Page.fileChooserOpened', () => onMissing?.('file'));
     unlessGone(tellHistory());
     unlessGone(cast.send('Page.enable'));
-    cast.on('Page.screencastFrame', async ({ data, sessionId }) => {
-      still.see(data);
+    const drawPicture = async (data: string) => {
+      waiting = undefined;
       if (shown === next) await unlessGone(call('draw', data));
+    };
+    let waiting: NodeJS.Timeout | undefined;
+    cast.on('Page.screencastFrame', async ({ data, metadata, sessionId }) => {
+      const isWhole = hasSize(metadata, next.layout);
+      still.see(data, isWhole);
+      if (!isWhole) waiting ??= setTimeout(drawPicture, PART_MS, data).unref();
+      else {
+        clearTimeout(waiting);
+        await drawPicture(data);
+      }
       await pace.next();
       unlessGone(cast.send('Page.screencastFrameAck', { sessionId }));
     });
@@ -209,6 +234,7 @@ export async function createViewScreen(
     const width = Math.max(1, Math.round(size.width * zoom));
     const height = Math.max(1, Math.round(size.height * zoom));
     // Not awaited, so that a page that does not answer is shown too.
+    next.layout = { width, height };
     unlessGone(view.layOut({ width, height, scale: 0 }));
     unlessGone(cast.send('Page.setInterceptFileChooserDialog', { enabled: true }));
     next.size = { width: Math.ceil(size.width * ratio), height: Math.ceil(size.height * ratio) };
@@ -377,6 +403,7 @@ export async function createViewScreen(
     show: (view, measured) => inTurn(() => show(view, measured)),
     hide: () => inTurn(hide),
     rest: (measured) => inTurn(() => rest(measured)),
+    forgetPicture: () => void unlessGone(inTurn(() => call('forgetPicture'))),
     setHint(next) {
       if (hint === next) return;
       hint = next;
