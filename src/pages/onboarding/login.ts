@@ -80,7 +80,10 @@ async function open(): Promise<void> {
   const at = site();
   const platform = editor.agent.platform ?? '';
   tarvo.trackEvent({ event: 'onboarding_login_clicked', properties: { platform } });
-  show(at, { look: 'opening', text: 'Opening browser. Log in there; this page notices when you have.' });
+  show(at, {
+    look: 'opening',
+    text: `Opening browser. Log in once ${siteName()} is there; this page notices when you have.`,
+  });
   await persistOnboarding().catch(() => {});
   const answer = await answerTo(logIn(platform));
   if (answer.ok) succeed(at);

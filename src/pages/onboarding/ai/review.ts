@@ -109,9 +109,9 @@ function edit(card: Card): void {
     model.enter?.();
   }
   draw();
-  document
-    .querySelector<HTMLElement>(`[data-show="${card.key}"] :is(input, textarea, select, button)`)
-    ?.focus();
+  const inCard = (what: string) =>
+    document.querySelector<HTMLElement>(`[data-show="${card.key}"] :is(${what})`);
+  (inCard('input, textarea, select') ?? inCard('button'))?.focus();
 }
 
 async function save(card: Card): Promise<void> {
