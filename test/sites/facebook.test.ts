@@ -196,7 +196,7 @@ test('posts without an address are known by their author and how they begin', ()
 });
 
 test.each([
-  ['A sentence that is long enough to be worth a comment… See more', /comment$/],
+  ['A sentence that is long enough to be worth a comment… See more', /comment \[… cut here\]$/],
   ['Zu kurz', undefined],
 ])('of the text %j %s is left', (message, text) => {
   const links = [

@@ -4,6 +4,7 @@
 import type { PageBudget } from '../../outreach/outreach.ts';
 import {
   DAY,
+  excerpt,
   type InstagramCandidate,
   type Iso,
   instagramHandle,
@@ -192,7 +193,7 @@ async function readAuthor(
   return {
     handle,
     source: 'topic',
-    caption: post.caption.slice(0, 1200),
+    caption: excerpt(post.caption, 1200),
     postUrl,
     postedAt: post.postedAt,
     hashtag,

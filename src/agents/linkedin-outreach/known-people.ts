@@ -2,6 +2,7 @@
 
 import {
   type EngagedLinkedInProfile,
+  excerpt,
   type LinkedinCommentState,
   linkedinProfileAt,
   linkedinSlug,
@@ -44,7 +45,7 @@ export function collectEngagedLinkedInProfiles(
         slug: linkedinSlug(address),
         profileUrl: address,
         name: name ?? '',
-        hook: (text ?? '').slice(0, 1000),
+        hook: excerpt(text ?? '', 1000),
         sourceUrl: postUrl || null,
         engagedAt: at,
       };

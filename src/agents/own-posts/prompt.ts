@@ -46,7 +46,7 @@ export function ownPostRules(context: FeedConfig['ownedPostContext']): string {
   const thread = threadContext
     .filter(({ text }) => !hasSecurityThreat(text))
     .slice(-MOST_REPLIES)
-    .map(({ author, text }) => `- @${normHandle(author)}: ${oneLine(text).slice(0, LONGEST_REPLY)}`);
+    .map(({ author, text }) => `- @${normHandle(author)}: ${excerpt(oneLine(text), LONGEST_REPLY)}`);
   return [
     '\n\n--- You are replying on YOUR OWN post ---',
     `Your original post:\n${earlierTexts(excerpt(postText, LONGEST_POST))}`,

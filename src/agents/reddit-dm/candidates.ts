@@ -1,6 +1,6 @@
 // Turns posts and comments into candidates. What a person wrote is what the message will be about.
 
-import { type RedditDmCandidate, textWeight } from '../../shared/shared.ts';
+import { excerpt, type RedditDmCandidate, textWeight } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
 import { createFilter, heuristicScore, icpTokens, type PeopleFilter } from '../prospecting/prospecting.ts';
@@ -92,7 +92,7 @@ function candidate(
   return username
     ? {
         username,
-        hook: text.slice(0, LONGEST),
+        hook: excerpt(text, LONGEST),
         hookRole,
         sourceType,
         source: 'thread',

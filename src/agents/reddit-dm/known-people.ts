@@ -1,6 +1,6 @@
 // People and threads that the user's reply agents answered.
 
-import type { EngagedRedditUser, RedditReplyState } from '../../shared/shared.ts';
+import { type EngagedRedditUser, excerpt, type RedditReplyState } from '../../shared/shared.ts';
 import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MOST_PEOPLE } from '../common/common.ts';
 
 export interface RecentRedditThread {
@@ -20,7 +20,7 @@ export function collectEngagedRedditUsers(store: AgentFiles, exceptId: string): 
         at,
         username: redditName(author),
         subreddit,
-        text: (text ?? '').slice(0, 800),
+        text: excerpt(text ?? '', 800),
         url,
       })),
     ),

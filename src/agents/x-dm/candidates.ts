@@ -2,7 +2,7 @@
 
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { valid } from '../../outreach/outreach.ts';
-import { textWeight } from '../../shared/shared.ts';
+import { excerpt, textWeight } from '../../shared/shared.ts';
 import type { x } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
 import { createFilter, heuristicScore, icpTokens, type PeopleFilter } from '../prospecting/prospecting.ts';
@@ -70,5 +70,5 @@ export function fromPost(search: Search, card: x.TweetCard, source: Source): Can
   }
   const handle = search.filter.accept(author);
   const warmth = heuristicScore(text, search.tokens);
-  return handle ? { handle, source, warmth, post: { text: text.slice(0, 500), url } } : undefined;
+  return handle ? { handle, source, warmth, post: { text: excerpt(text, 500), url } } : undefined;
 }

@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
-import { textWeight } from '../../shared/shared.ts';
+import { CUT, excerpt, textWeight } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readSettled, waitForElement } from '../settled.ts';
@@ -94,7 +94,7 @@ export async function readReels(page: Page): Promise<FacebookPost[] | undefined>
       permalink: url.replace(/[?#].*$/, ''),
       author: 'someone',
       isReel: true,
-      text: text.slice(0, 400).trim(),
+      text: excerpt(text.trim(), 400),
     });
   }
   return [...reels.values()].slice(0, MOST_REELS);
@@ -153,10 +153,7 @@ const LONGEST_TEXT = 600;
 /** Extracts the post from its raw content; undefined when it has no text or cannot be commented on. */
 export function understand({ message, blocks, links }: ShownPost): FacebookPost | undefined {
   const written = textWeight(message) < SHORTEST_MESSAGE ? longest(blocks.filter(isSentence)) : message;
-  const text = written
-    .replace(/(…|\.{3})?\s*see more$/i, '')
-    .trim()
-    .slice(0, LONGEST_TEXT);
+  const text = excerpt(written.replace(/(…|\.{3})?\s*see more$/i, CUT).trim(), LONGEST_TEXT);
   const permalink = links.map(({ url }) => permalinkOf(url)).find((url) => url !== undefined);
   if (textWeight(text) < SHORTEST_TEXT || !permalink) return undefined;
   const author = links.find(({ url, text }) => isName(text) && isPerson(url))?.text;

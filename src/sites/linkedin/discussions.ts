@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { linkedinSlug, textWeight } from '../../shared/shared.ts';
+import { excerpt, linkedinSlug, textWeight } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { visit } from './navigation.ts';
 import { cleanName, degreeFrom, type FoundPerson } from './people.ts';
@@ -34,7 +34,7 @@ export async function readCommenters(
   if (people.length > 0 || !post.profileUrl) return people;
   // The post may no longer be in the list, but its author is known.
   const { profileUrl, author, text } = post;
-  return [{ role: 'author', profileUrl, name: author, headline: '', hook: text.slice(0, 1200) }];
+  return [{ role: 'author', profileUrl, name: author, headline: '', hook: excerpt(text, 1200) }];
 }
 
 async function readParticipants(page: Page, opening: string, most: number): Promise<Participant[]> {
@@ -74,7 +74,7 @@ export function participantsIn({ author, comments }: Discussion, most: number): 
       profileUrl: links[0].href,
       name: cleanName(own.find(Boolean) ?? ''),
       headline: headline.split('\n')[0].slice(0, 200),
-      hook: text.slice(0, 1200),
+      hook: excerpt(text, 1200),
       degree: degreeFrom(own.join('\n')),
     });
   };
