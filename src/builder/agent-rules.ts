@@ -124,12 +124,11 @@ export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentP
   return agent.platform === 'instagram-dm' ? instagramPatch(agent, patch) : patch;
 }
 
-/**
- * Removes the interval that was remembered before a rest, since it would later replace a new one. Agents with
- * fixed hours keep it.
- */
-export const withoutWayBack = ({ automationSchedule }: Agent): Partial<Agent> =>
-  automationSchedule ? {} : { preRateLimitFreqHrs: undefined, preRateLimitFreqMinutes: undefined };
+/** Removes the interval that was remembered before a rest, since it would later replace a new one. */
+export const WITHOUT_WAY_BACK: Partial<Agent> = {
+  preRateLimitFreqHrs: undefined,
+  preRateLimitFreqMinutes: undefined,
+};
 
 /** The names of the settings in a patch that the agent takes. */
 export const patchedNames = (agent: Agent, patch: AgentPatch): string[] =>

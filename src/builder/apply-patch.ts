@@ -1,6 +1,7 @@
 // Changes an agent's settings, and updates what is derived from them: its voice, its ideal customer, what it
 // learned, and its next run.
 
+import { recurringRule, withFrequency } from '../engine/engine.ts';
 import {
   type CompanyWriter,
   clearLearning,
@@ -23,7 +24,7 @@ import {
   isOtherServer,
   mayPatch,
   normalizeAgentChatPatch,
-  withoutWayBack,
+  WITHOUT_WAY_BACK,
 } from './agent-rules.ts';
 
 export interface PatchServices {
@@ -33,6 +34,10 @@ export interface PatchServices {
 
 /** Shorter descriptions of a customer say too little to search by. */
 const LEAST_ICP = 20;
+
+const MOST_MINUTES = 24 * 60;
+const RARE_RUNS =
+  'This agent has a schedule, which has a run at least every 24 hours. For rarer runs, change the days of its schedule.';
 
 export function applyAgentPatch(host: Host, services: PatchServices): Handler<'apply-agent-patch'> {
   const { store } = host;
@@ -66,13 +71,19 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     if (hasNewCustomer && before.platform === 'instagram-dm') changes.icpProfile = null;
     const hasNewCadence =
       'postFreqHrs' in changes && Number(changes.postFreqHrs) !== Number(before.postFreqHrs);
-    if (hasNewCadence) Object.assign(changes, { nextRunAt: null }, withoutWayBack(before));
+    const minutes = 60 * Number(changes.postFreqHrs);
+    if (hasNewCadence && recurringRule(before) && minutes > MOST_MINUTES) {
+      return { ok: false, error: RARE_RUNS };
+    }
+    if (hasNewCadence) Object.assign(changes, { nextRunAt: null }, WITHOUT_WAY_BACK);
 
     const voice = differs('personaBio', 'productDesc') ? await newVoice({ ...before, ...changes }) : {};
     const latest = findAgent(store, agentId);
     if (!latest) return { ok: false, error: 'Agent not found' };
     const lateRefusal = stale(latest);
     if (lateRefusal) return lateRefusal;
+    const rule = recurringRule(latest);
+    if (hasNewCadence && rule) changes.automationSchedule = withFrequency(rule, minutes);
     const agent = changeAgent(store, agentId, () => ({ ...voice.changes, ...changes })) as Agent;
 
     if (hasNewCustomer && customerOf(agent).icpDescription.length >= LEAST_ICP) {

@@ -10,7 +10,7 @@ import {
   orRefusal,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-import { mergeOnboardingAgent, withoutWayBack } from './agent-rules.ts';
+import { mergeOnboardingAgent, WITHOUT_WAY_BACK } from './agent-rules.ts';
 import { ensureReplyCompanion } from './companions/x-reply.ts';
 import { completionEvents } from './completion-events.ts';
 import { companyOf, rememberCompany } from './remembered-company.ts';
@@ -83,7 +83,9 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
       for (const flag of ONE_SHOT_FLAGS) delete agent[flag];
       // The set-up is over, so the schedule that the user chose applies from now on.
       delete agent.pausedForEditing;
-      if (agent.postFreqHrs !== stored?.postFreqHrs) Object.assign(agent, withoutWayBack(agent));
+      if (!agent.automationSchedule && agent.postFreqHrs !== stored?.postFreqHrs) {
+        Object.assign(agent, WITHOUT_WAY_BACK);
+      }
       agents = withAgent(agents, agent);
 
       let newCompanion: Agent | undefined;

@@ -62,6 +62,7 @@ export {
   type SentEmail,
 } from './activity/activity.ts';
 export type { RunSummary } from './at-work.ts';
+export { recurringRule, withFrequency } from './automations/automations.ts';
 export type { BuildAgentContext } from './context.ts';
 export type * from './contract/agent-services.ts';
 export type * from './contract/messenger.ts';

@@ -104,14 +104,15 @@ test('a new interval starts now', async () => {
   expect(store.loadAgents()[0].nextRunAt).toBeNull();
 });
 
-test.each([null, { id: 'recurring-ada', type: 'recurring' }])(
-  'a new interval is kept after the account has rested, while an agent with the schedule %j returns to its old one',
-  async (automationSchedule) => {
-    const { apply, store } = builderFor([{ ...ada, preRateLimitFreqHrs: 1, automationSchedule }]);
-    await apply({ agentId: 'ada', patch: { postFreqHrs: 6 } });
-    expect(store.loadAgents()[0].preRateLimitFreqHrs).toBe(automationSchedule ? 1 : undefined);
-  },
-);
+test('an agent with a schedule gets the new interval there, and keeps it after the account has rested', async () => {
+  const automationSchedule = { id: 'recurring-ada', type: 'recurring', frequencyMinutes: 240, revision: 3 };
+  const { apply, store } = builderFor([{ ...ada, preRateLimitFreqMinutes: 60, automationSchedule }]);
+  await apply({ agentId: 'ada', patch: { postFreqHrs: 6 } });
+  const [agent] = store.loadAgents();
+  expect(agent).toMatchObject({ automationSchedule: { frequencyMinutes: 360, revision: 4 }, postFreqHrs: 6 });
+  expect(agent.preRateLimitFreqMinutes).toBeUndefined();
+  expect(await apply({ agentId: 'ada', patch: { postFreqHrs: 48 } })).toMatchObject({ ok: false });
+});
 
 test('the ideal customer is generated again when its description changes', async () => {
   const dm = {
