@@ -54,19 +54,22 @@ test.each(SITES)("on %s somebody else's text is not taken for the agent's own", 
   expect(answers().map(({ author }) => author)).toEqual(['otto', 'ada']);
 });
 
-test.each(SITES)('on %s an answer that the user wrote is found among 150 others', async (_name, open) => {
-  await using site = await open();
-  const { page, context, answerer, answers, answer, answerElsewhere } = site;
-  hurry(page);
-  for (const place of Array(75).keys()) answer('otto', `Answer ${place}`);
-  answer('ada', 'By hand.');
-  for (const place of Array(75).keys()) answer('otto', `Another answer ${place}`);
-  await later(DAY);
-  answerElsewhere('A later word');
-  const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
-  expect(await answerer().publish(item, 'run')).toMatchObject({ reason: 'already-answered' });
-  expect(answers()).toHaveLength(151);
-});
+test.each(SITES)(
+  'on %s an answer that the user wrote is found among hundreds of others',
+  async (_name, open) => {
+    await using site = await open();
+    const { page, context, answerer, answers, answer, answerElsewhere } = site;
+    hurry(page);
+    for (const place of Array(75).keys()) answer('otto', `Answer ${place}`);
+    answer('ada', 'By hand.');
+    for (const place of Array(225).keys()) answer('otto', `Another answer ${place}`);
+    await later(DAY);
+    answerElsewhere('A later word');
+    const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+    expect(await answerer().publish(item, 'run')).toMatchObject({ reason: 'already-answered' });
+    expect(answers()).toHaveLength(301);
+  },
+);
 
 test("below a busy post, the newest post on the user's profile is not taken for an answer", async () => {
   const site = await openX();

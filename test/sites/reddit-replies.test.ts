@@ -42,7 +42,7 @@ const TEXT = 'Ask for money first.';
 const outgoing = (text: string, release = async () => {}) => ({ text, release });
 
 async function reply(target: Parameters<typeof site.executeReply>[2], text = TEXT) {
-  await site.executeReply(setup.page, address(), target, outgoing(text), 'u/Ada');
+  await site.executeReply(setup.page, address(), target, outgoing(text), { own: 'u/Ada' });
 }
 
 /** Leaves unsent text in the composer of a comment, or of the post. */
@@ -300,7 +300,9 @@ test('a session that has ended is reported as a missing login', async () => {
     ({ name }) => name === 'reddit_session',
   );
   const release = async () => setup.reddit.logOut();
-  const late = site.executeReply(setup.page, address(), exactly(by('bea')), outgoing(TEXT, release), 'u/Ada');
+  const late = site.executeReply(setup.page, address(), exactly(by('bea')), outgoing(TEXT, release), {
+    own: 'u/Ada',
+  });
   // The text was not published, so it can be sent again after a login.
   await expect(late).rejects.toMatchObject({ code: 'login_required', isRefused: true });
   await expect(reply(ROOT)).rejects.toThrow('You are logged out of Reddit.');

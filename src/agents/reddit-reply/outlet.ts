@@ -10,8 +10,9 @@ import { mentionsProduct } from './writing.ts';
 /** Sends and finds replies, the same for every agent that answers on Reddit. */
 export const replying: Pick<Outlet<object, AgentState>, 'site' | 'send' | 'find'> = {
   site: 'reddit',
-  async send({ page }, { context }, outgoing, account) {
-    await reddit.executeReply(page, context.postUrl ?? '', targetOf(context), outgoing, account);
+  async send({ page, gate }, { context }, outgoing, own) {
+    const mustBeSure = gate.way === 'run';
+    await reddit.executeReply(page, context.postUrl ?? '', targetOf(context), outgoing, { own, mustBeSure });
     return {};
   },
   async find({ page }, { context }, { text, since, account }) {

@@ -64,16 +64,17 @@ async function readRound(page: Page, ownUsername: string, keywords: string[]): P
   }
 }
 
-/** Opens collapsed parts of the page, at most `rounds` times. */
-export async function unfoldAll(page: Page, rounds = 4): Promise<void> {
+/** Opens collapsed parts of the page, at most `rounds` times. Returns whether the page shows everything. */
+export async function unfoldAll(page: Page, rounds = 4): Promise<boolean> {
   const count = () => readPage(page, (dom) => dom.findAll('shreddit-comment').length);
   for (let round = 0; round < rounds; round++) {
     const before = await count();
-    if (!(await actOnPage(page, unfold))) return;
+    if (!(await actOnPage(page, unfold))) return true;
     await pause(1500);
     // While a part is loading, its button is gone. That would look like the end of the thread.
     await waitFor(async () => (await count()) > before, { ms: LOADED_MS });
   }
+  return false;
 }
 
 /**

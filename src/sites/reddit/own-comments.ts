@@ -62,6 +62,14 @@ export async function findRecentReply(
   return lookThrough(page, commentsOf(page, ownUsername), isIt, since);
 }
 
+/** Whether the user has commented anywhere below the open post. Leaves the page for the user's profile. */
+export async function hasCommented(page: Page, postUrl: string, ownUsername: string): Promise<boolean> {
+  const created = await readPage(page, (dom) => dom.find('shreddit-post')?.getAttribute('created-timestamp'));
+  const isThere = ({ url }: ProfileComment) => isSamePost(url, postUrl);
+  const seen = await lookThrough(page, commentsOf(page, ownUsername), isThere, timeOf(created ?? ''));
+  return typeof seen === 'object';
+}
+
 function readComments(dom: Dom, selector: string) {
   return dom.findAll(selector).map((comment) => {
     const link = dom.find('a[href*="/comments/"]', comment) as HTMLAnchorElement | null;

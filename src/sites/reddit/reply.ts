@@ -3,6 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import type { CommentOptions } from '../comments.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
@@ -13,6 +14,7 @@ import { hasAnswered, POST, plainWording, scrapeComments } from './comments.ts';
 import { postCommentReply, postRootComment } from './composer.ts';
 import { unfoldAll } from './harvest.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
+import { hasCommented } from './own-comments.ts';
 import type { ComposerResult } from './submit.ts';
 
 const COMMENTS_MS = 10_000;
@@ -44,24 +46,29 @@ export async function executeReply(
   postUrl: string,
   target: CommentTargetRef,
   outgoing: Outgoing,
-  ownUsername = '',
+  { own, mustBeSure = false }: CommentOptions,
 ): Promise<void> {
   const isForPost = isPost(target);
   const ownPage = isForPost ? postUrl : addressOf(target);
   await openPost(page, ownPage ? newestFirst(ownPage) : postUrl);
   // A block page says nothing about the thread.
   if (await detectBlockPage(page)) throw new SendError(READS_TOO_MUCH, 'account-rests');
-  if (ownPage) await unfoldAll(page);
-  const index = isForPost ? POST : await resolveCommentTarget(page, target, ownUsername);
+  const isWhole = !ownPage || (await unfoldAll(page));
+  const index = isForPost ? POST : await resolveCommentTarget(page, target, own);
   if (!isForPost && index < 0) {
     throw new SendError(
       'The comment this reply was written for is no longer findable on the post (deleted, or the thread re-ordered). Nothing was posted.',
       'target-gone',
     );
   }
-  if (await hasAnswered(page, index, ownUsername)) {
-    throw new SendError('You have answered there already.', 'already-answered');
+  let isAnswered = await hasAnswered(page, index, own);
+  // Below a post with hundreds of comments, only the user's profile shows whether one is theirs. It does not
+  // show whom they answered, which a user who sends the text knows.
+  if (!isAnswered && !isWhole && isForPost && own && mustBeSure) {
+    isAnswered = await hasCommented(page, postUrl, own);
+    if (!isAnswered) await openPost(page, newestFirst(postUrl));
   }
+  if (isAnswered) throw new SendError('You have answered there already.', 'already-answered');
   const result = isForPost
     ? await postRootComment(page, outgoing)
     : await postCommentReply(page, index, outgoing);
