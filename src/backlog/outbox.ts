@@ -43,7 +43,7 @@ interface Parcel {
   agentId: string;
   id: string;
   content: string;
-  /** Called when the text's turn comes: the text as it is then, or why it stays here. */
+  /** Called when it is the text's turn. Returns the current text, or why it is not published. */
   take(): PublishItem | Refused;
   /** Why the text is no longer wanted. Asked several times while it is being typed. */
   forbids(): string | undefined;
@@ -259,7 +259,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         isAsked: true,
         // The failure is stored on the item, in case the user has left the page.
         settle: (now, { mayBeOut, reason, error }) =>
-          // An item that is due would be published at the next look, although the user has stopped it.
+          // An item that is due would be published at the next check, although the user has stopped it.
           mayBeOut || (reason === 'stopped' && now.scheduledAt <= Date.now())
             ? { ...now, status: 'failed', reason, error }
             : { ...now, status: item.status, note: `It was not posted when you asked for it: ${error}` },

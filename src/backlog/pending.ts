@@ -25,13 +25,16 @@ export interface PersistOptions {
   event?: 'pending-item-ready' | 'backlog-item-ready';
 }
 
-/** False when the draft was refused: too many wait, one for the same post does, or its agent is gone. */
+/**
+ * False if the draft was refused: too many are waiting, there is one for the same post, or its agent was
+ * deleted.
+ */
 export type PersistDraft = (agentId: string, draft: NewDraft, options?: PersistOptions) => boolean;
 
 export interface PendingServices {
   drafts: PendingDrafts;
   engine: Pick<Engine, 'claimTarget' | 'writtenAnew'>;
-  /** Drafts that went out and so have left the list. */
+  /** Drafts that have left the list because they were published. */
   published: ItemSet;
 }
 
@@ -145,7 +148,9 @@ function given<T extends object>(members: T): Partial<T> {
 
 const targets = new WeakMap<DraftContext, string>();
 
-/** The address of the post that a draft answers, whichever field holds it; empty for posts of one's own. */
+/**
+ * The address of the post that a draft answers, whichever field contains it; empty for the user's own posts.
+ */
 function backlogTargetKey(context: DraftContext = {}): string {
   let target = targets.get(context);
   if (target === undefined) {

@@ -15,13 +15,13 @@ export interface ScheduledServices {
   drafts: PendingDrafts;
   /** Texts that wait for the browser or are being published. */
   underWay: ItemSet;
-  /** Takes a draft out of the review. */
+  /** Removes a draft from the review queue. */
   approve(agentId: string, itemId: string, caller: Caller): void;
   /** When the agent last did something; 0 when that is not known. */
   lastActionOf(agentId: string): Ms;
   dailyCapFor: Engine['dailyCapFor'];
   writtenAnew: Engine['writtenAnew'];
-  /** For agents that study the places where they post: what they know of the place of this post. */
+  /** For agents that study the places where they post: what they know about the place of this post. */
   studyBehind(
     agentId: string,
     item: Pick<ScheduledItem, 'type'>,
@@ -66,7 +66,7 @@ export function createScheduled(
     return { ok: true };
   }
 
-  /** Why the item cannot be published at that time, so that the user learns it today and not then. */
+  /** Why the item cannot be published at that time, so that the user learns it today and not only then. */
   function objectionTo(agentId: string, item: ScheduledItem | undefined, at: Ms): string | undefined {
     const until = item && studyBehind(agentId, item)?.holdsUntil(item);
     if (until === undefined || at < until) return undefined;
@@ -112,7 +112,7 @@ export function createScheduled(
       const before = items.find(agentId, id)?.content;
       const answer = change(agentId, id, cannotBe('edited'), (item) => ({
         ...withChanges(item, changes),
-        // A text that is approved after its time goes out now.
+        // If a text is approved after its planned time, it is published now.
         ...(approved && { awaitsApproval: undefined, scheduledAt: Math.max(item.scheduledAt, Date.now()) }),
       }));
       if (items.find(agentId, id)?.content !== before) writtenAnew(agentId, id);
