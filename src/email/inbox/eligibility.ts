@@ -11,7 +11,7 @@ export type SendCheck =
       ok: false;
       protectionBlocked: true;
       error: string;
-      /** The e-mail is only held back because an inbox could not be read just now. */
+      /** The only reason is that an inbox cannot be read at the moment. */
       isInboxAway?: true;
     };
 
@@ -52,7 +52,7 @@ export function checkSend(
       : { ok: true };
   }
   if (!isInboxRead(account)) return { ...refuse(account.inbox_error || CHECKING), isInboxAway: true };
-  // The mailbox may have had another address when the e-mail before this one left.
+  // The mailbox may have had another address when the previous e-mail was sent. Answers go to that address.
   const answered = store.answeredAt(message.parent_message_id);
   if (!answered || isInboxRead(answered)) return { ok: true };
   return {
