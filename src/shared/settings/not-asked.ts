@@ -1,4 +1,4 @@
-// Settings that every new agent gets although the set-up does not ask for them.
+// Settings that every new agent gets, although the set-up does not ask for them.
 
 import { DEFAULT_SEQUENCE, EMAIL_TONE } from '../campaign-defaults.ts';
 import { DISCOVERY_SOURCE_IDS } from '../email-sources.ts';

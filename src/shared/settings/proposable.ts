@@ -1,4 +1,5 @@
-// Settings that a model or another program can propose for agents of every kind, besides those of their kind.
+// Settings that a model or another program can propose for agents of every kind, in addition to those of
+// their kind.
 
 import { MODEL_SETTINGS } from '../ai-providers.ts';
 import { validTime } from '../day.ts';
@@ -16,7 +17,7 @@ export const EVERY_AGENT: Record<string, SettingFacts> = {
   ...Object.fromEntries(MODEL_SETTINGS.map((name) => [name, text()])),
 };
 
-/** Limits for numbers that are set without the controls of the set-up. */
+/** Limits for numbers that can be set outside of the set-up. */
 export const RANGES: Partial<Record<string, [least: number, most: number]>> = {
   postFreqHrs: [0.25, 168],
   postLimitPerDay: [1, 100],
