@@ -191,7 +191,7 @@ function showLoss(file: string): void {
  * SQLite creates files that all users of a computer can read. Its other files get the same mode as this one.
  */
 function hideFromOthers(file: string): void {
-  if (process.platform === 'win32') return; // Windows has no modes; the user's folder is closed to others
+  if (process.platform === 'win32') return; // Windows has no modes, but protects the user's folder
   if (!existsSync(file)) writeFileSync(file, '', { flag: 'a', mode: 0o600 });
   for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) chmodSync(file + part, 0o600);
 }
