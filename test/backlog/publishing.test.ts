@@ -415,12 +415,12 @@ test('a failed text is tried again after five minutes, three times in total, and
 
 test.each([
   [
-    'another account stops an item at once',
+    'the wrong account stops an item at once',
     new SendError('Log in as ada.', 'other-account'),
     { status: 'failed', error: 'Log in as ada.' },
   ],
   [
-    'a site that wants less gets half an hour, and no attempt is counted',
+    'a limit of the site delays an item by half an hour without counting an attempt',
     new RateLimitError('reddit'),
     { note: expect.stringMatching(/^Rate limited by reddit\. Trying again at /) },
   ],
