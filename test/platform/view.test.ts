@@ -186,27 +186,23 @@ test('all views are still updated after a hidden page was closed', async () => {
   await browser.closeView(second);
 });
 
-<<<<<<< HEAD
-test("the window's page and the view's page cannot detect each other", async () => {
-=======
-test('while an agent captures a part of the page, the user goes on seeing all of it', async () => 
+test('while an agent captures a part of the page, the user still sees all of it', async () => {
   await inView(`document.getElementById('words').style.background = 'rgb(255,0,0)'`);
   await expect.poll(() => color(AREA.x + 22, AREA.y + 142)).toEqual([8, 0, 0]);
   await capturePage(view.page, { clip: { x: 20, y: 140, width: 40, height: 20 } });
-  for (let look = 0; look < 8; look++) expect(await color(AREA.x + 400, AREA.y + 300)).toEqual(GREEN););
+  for (let look = 0; look < 8; look++) expect(await color(AREA.x + 400, AREA.y + 300)).toEqual(GREEN);
+});
 
-test('once it is forgotten, the last picture is not left in place', async () => {
+test('a forgotten picture is not left in the area', async () => {
   await screen.rest(AREA);
-  const seen = await color(AREA.x + 400, AREA.y + 300);
-  expect(seen).not.toEqual(BLACK);
+  expect(await color(AREA.x + 400, AREA.y + 300)).not.toEqual(BLACK);
   await screen.hide();
   screen.forgetPicture();
   await screen.rest(AREA);
   expect(await color(AREA.x + 400, AREA.y + 300)).toEqual(BLACK);
 });
 
-test("the window's page and the view's page notice nothing of each other", async () => {
->>>>>>> fd8b608d (The trial's last picture is one of its own work, and shows the whole page)
+test("the window's page and the view's page cannot detect each other", async () => {
   const names =
     'Object.getOwnPropertyNames(window).filter((name) => /tarvo|surface|post[0-9a-f]{8}|probe/i.test(name))';
   expect(await windowPage.evaluate(names)).toEqual([]);

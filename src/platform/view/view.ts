@@ -233,8 +233,8 @@ export async function createViewScreen(
     const zoom = ratio / devicePixelRatio;
     const width = Math.max(1, Math.round(size.width * zoom));
     const height = Math.max(1, Math.round(size.height * zoom));
-    // Not awaited, so that a page that does not answer is shown too.
     next.layout = { width, height };
+    // Not awaited, so that a page that does not answer is shown too.
     unlessGone(view.layOut({ width, height, scale: 0 }));
     unlessGone(cast.send('Page.setInterceptFileChooserDialog', { enabled: true }));
     next.size = { width: Math.ceil(size.width * ratio), height: Math.ceil(size.height * ratio) };
