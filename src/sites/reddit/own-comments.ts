@@ -66,7 +66,7 @@ export async function findRecentReply(
 export async function hasCommented(page: Page, postUrl: string, ownUsername: string): Promise<boolean> {
   const created = await readPage(page, (dom) => dom.find('shreddit-post')?.getAttribute('created-timestamp'));
   const isThere = ({ url }: ProfileComment) => isSamePost(url, postUrl);
-  const seen = await lookThrough(page, commentsOf(page, ownUsername), isThere, timeOf(created ?? ''));
+  const seen = await lookThrough(page, commentsOf(page, ownUsername), isThere, readStamp(created ?? ''));
   return typeof seen === 'object';
 }
 
