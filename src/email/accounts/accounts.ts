@@ -14,13 +14,7 @@ import {
 import type { Host } from '../../store/store.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
-import {
-  effectiveCap,
-  emailFailureCode,
-  isOneAddress,
-  type Sending,
-  smtpProviderCategory,
-} from '../sending/sending.ts';
+import { effectiveCap, isOneAddress, type Sending, smtpProviderCategory } from '../sending/sending.ts';
 import { type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
 import { isKnownHost, NEW_SERVER } from './known-hosts.ts';
 import { configure, publicAccount } from './outside-rules.ts';
@@ -32,7 +26,7 @@ export interface AccountServices {
   inbox: Pick<Inbox, 'sync' | 'disconnect' | 'saveGoogleAccount' | 'configureInbox'>;
 }
 
-type Tested = { ok: true } | { ok: false; error: string };
+type Tested = { ok: true } | { ok: false; error: string; errorCode?: string };
 type OutsideTests = { accountId: string; smtp?: Tested; imap?: Tested };
 
 const refuse = (error: string) => ({ ok: false, error }) as const;
@@ -42,7 +36,7 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
 
   async function test(account: Parameters<Sending['verifyAccount']>[0], password?: string): Promise<Tested> {
     const result = await sending.verifyAccount(account, password);
-    return result.ok ? { ok: true } : refuse(result.error);
+    return result.ok ? { ok: true } : { ...refuse(result.error), errorCode: result.errorCode };
   }
 
   /** Tests a mailbox that has just been saved. It stays saved when its login fails. */
@@ -109,15 +103,15 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
     const stored = db.getAccount(accountId);
     if (!form && !stored) return refuse('Account not found');
     const smtpHost = form ? form.smtpHost : stored?.smtp_host;
-    const result =
+    const result: Tested =
       form && stored && !password && !isKnownHost(form.smtpHost, stored)
         ? refuse(NEW_SERVER)
         : await test(form ? typed(form, stored) : (stored as StoredEmailAccount), password || undefined);
     host.trackEvent(`email_account_verification_${result.ok ? 'succeeded' : 'failed'}`, {
       provider_category: smtpProviderCategory(smtpHost),
-      error_code: result.ok ? null : emailFailureCode(result.error),
+      error_code: result.ok ? null : (result.errorCode ?? 'unknown'),
     });
-    return result;
+    return result.ok ? result : refuse(result.error);
   }
 
   async function configureFromOutside(

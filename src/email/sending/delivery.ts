@@ -14,13 +14,15 @@ import {
 import { composeLetter, type Letter, subjectAfter, writeLetter } from './letter.ts';
 import { isBounce, isLoginRefused, isMailboxFault } from './mailbox-check.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
-import { friendlySmtpError } from './problems.ts';
+import { smtpTrouble } from './problems.ts';
 import type { Handed, WaysOut } from './ways-out.ts';
 
 export interface EmailSendResult {
   ok: boolean;
   /** A message for the user. */
   error?: string;
+  /** The same for usage events, which must not contain texts. */
+  errorCode?: string;
   /** The draft was cancelled, since nobody with this address may get it. */
   cancelled?: boolean;
   capReached?: boolean;
@@ -163,7 +165,8 @@ export function createDelivery(services: DeliveryServices) {
     const isChanged = failure instanceof Changed;
     const protectionBlocked = failure instanceof Withheld;
     const isUncertain = Boolean((failure as { uncertain?: boolean }).uncertain);
-    const error = protectionBlocked ? failure.message : friendlySmtpError(failure);
+    const trouble = smtpTrouble(failure);
+    const error = protectionBlocked ? failure.message : trouble.error;
     if (isUncertain) {
       // The hold is stored first. Without it, a failed e-mail could be sent again.
       db.recordReplyDecision({
@@ -194,6 +197,7 @@ export function createDelivery(services: DeliveryServices) {
     return {
       ok: false,
       error,
+      errorCode: trouble.errorCode,
       protectionBlocked,
       isInboxAway: (failure as Withheld).isInboxAway,
       isUncertain,

@@ -3,11 +3,12 @@
 import { isOutOfReach } from '../gmail/http.ts';
 import { isNoSuchMailbox } from '../inbox/delivery-report.ts';
 import type { EmailStore } from '../store/store.ts';
-import { friendlySmtpError } from './problems.ts';
+import { smtpTrouble } from './problems.ts';
 import type { MailboxLogin, WaysOut } from './ways-out.ts';
 
 export type MailboxCheckResult =
-  { ok: true } | { ok: false; error: string; isMailboxFault: true; isLoginRefused: boolean };
+  | { ok: true }
+  | { ok: false; error: string; errorCode: string; isMailboxFault: true; isLoginRefused: boolean };
 
 export type MailboxCheck = ReturnType<typeof createMailboxCheck>;
 
@@ -27,7 +28,7 @@ export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
       } catch (error) {
         return {
           ok: false,
-          error: friendlySmtpError(error),
+          ...smtpTrouble(error),
           isMailboxFault: true,
           isLoginRefused: isLoginRefused(error),
         };

@@ -10,7 +10,6 @@ import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount 
 import type { EmailSendResult } from './delivery.ts';
 import type { HeldBack } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
-import { emailFailureCode } from './problems.ts';
 import { inferZone, sameHourLater } from './send-time.ts';
 import type { Sender } from './sender.ts';
 
@@ -151,7 +150,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     if (!result.isMailboxFault) db.endAsking(entry.messageId, error);
     host.trackEvent('outreach_send_failed', {
       ...campaignOf(message),
-      error_code: emailFailureCode(error),
+      error_code: result.errorCode ?? (result.cancelled ? 'suppressed' : 'unknown'),
     });
     if (!account || !(result.isMailboxFault || result.isUncertain)) return;
     // The mailbox's other e-mails would fail or become uncertain too, and many refused logins lock a mailbox.

@@ -17,7 +17,7 @@ import { createWaysOut } from './ways-out.ts';
 export { effectiveCap } from './caps.ts';
 export { buildFooter, isOneAddress } from './letter.ts';
 export { ownedEmailMessage } from './owned-email.ts';
-export { emailFailureCode, smtpProviderCategory } from './problems.ts';
+export { smtpProviderCategory } from './problems.ts';
 
 export interface SendingOptions extends HoldingServices {
   db: EmailStore;

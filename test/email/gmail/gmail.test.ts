@@ -4,7 +4,7 @@ import type { GmailState } from '../../../src/email/gmail/sync.ts';
 import type { InboundMessage } from '../../../src/email/inbox/message.ts';
 import type { InboxSyncContext } from '../../../src/email/inbox/reader.ts';
 import { isMailboxFault } from '../../../src/email/sending/mailbox-check.ts';
-import { friendlySmtpError } from '../../../src/email/sending/problems.ts';
+import { smtpTrouble } from '../../../src/email/sending/problems.ts';
 import type { EmailStore } from '../../../src/email/store/store.ts';
 import { type GoogleDouble, startGoogle } from '../../doubles/google/google.ts';
 import { freePort } from '../../doubles/port.ts';
@@ -273,7 +273,7 @@ test('if there was no connection, nothing was sent, and all other e-mails would 
   const failure = await gmail.send(account, MAIL, {}, () => {}).catch((error) => error);
   expect(failure).toMatchObject({ uncertain: false });
   expect(isMailboxFault(failure)).toBe(true);
-  expect(friendlySmtpError(failure)).toMatch(/^Google could not be reached/);
+  expect(smtpTrouble(failure).error).toMatch(/^Google could not be reached/);
 });
 
 test.each([

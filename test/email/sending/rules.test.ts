@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { effectiveCap } from '../../../src/email/sending/caps.ts';
 import { isMailboxFault } from '../../../src/email/sending/mailbox-check.ts';
-import { emailFailureCode, friendlySmtpError } from '../../../src/email/sending/problems.ts';
+import { smtpTrouble } from '../../../src/email/sending/problems.ts';
 import { DAY } from '../../../src/shared/shared.ts';
 import { isoTime } from '../../../src/store/store.ts';
 
@@ -30,9 +30,10 @@ test.each([
   ['read ECONNRESET', 'The connection to the SMTP server broke off', 'network'],
   ['Message failed: 554 Spam', 'Message failed: 554 Spam', 'unknown'],
 ])('"%s" becomes "%s…"', (message, sentence, code) => {
-  const friendly = friendlySmtpError(new Error(message));
-  expect(friendly).toContain(sentence);
-  expect(emailFailureCode(friendly)).toBe(code);
+  expect(smtpTrouble(new Error(message))).toEqual({
+    error: expect.stringContaining(sentence),
+    errorCode: code,
+  });
 });
 
 test('an e-mail that may have been sent is not tried again automatically, whatever broke the connection', () => {
@@ -63,6 +64,6 @@ test.each(['ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH'])(
   'a failure with only the code %s is understood',
   (code) => {
     const failure = Object.assign(new AggregateError([], ''), { code });
-    expect(friendlySmtpError(failure)).toContain('Could not reach');
+    expect(smtpTrouble(failure).error).toContain('Could not reach');
   },
 );
