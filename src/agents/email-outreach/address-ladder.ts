@@ -13,7 +13,7 @@ import {
   verifyEmail,
 } from './addresses.ts';
 import type { Person, ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
-import { withoutThreats } from './dossier.ts';
+import { placeLine, withoutThreats } from './dossier.ts';
 import { bareName, isName, isSamePerson } from './people/names.ts';
 import {
   detectPatternKey,
@@ -107,10 +107,14 @@ export async function findPerson(
   contacts: SiteContacts,
   context: ResearchContext,
 ): Promise<Person | null> {
-  const { company, domain } = candidate;
+  const { company, domain, location, source } = candidate;
   if (!domain || contacts.owner) return contacts.owner ?? null;
   say(context, `Searching the web for who runs ${company || domain}...`);
-  const found = await findPersonForCompany(company, domain, context);
+  // The user's notes about somebody on a list are for nobody else.
+  const known = [placeLine(location, source), source !== 'csv-list' && candidate.evidence]
+    .filter(Boolean)
+    .join('\n');
+  const found = await findPersonForCompany(company, domain, context, known);
   if (!found) return null;
   const { name, role, evidence, linkedinUrl } = found;
   candidate.research = {

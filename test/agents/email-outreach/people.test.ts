@@ -65,7 +65,7 @@ test('finds out from the web who runs a company, and says how it knows', async (
   };
   const seen = researchContext();
   seen.answer = pick({ role: null });
-  const person = await findPersonForCompany('Acme Robotics', 'acme.example', seen.context);
+  const person = await findPersonForCompany('Acme Robotics', 'acme.example', seen.context, 'Around Leeds');
   expect(person).toEqual({
     name: 'Jane Doe',
     role: 'founder',
@@ -84,6 +84,7 @@ test('finds out from the web who runs a company, and says how it knows', async (
   expect(seen.asked[0]).toMatch(
     /Candidates from web search:\n<material[^>]*>\n1\. Jane Doe — founder\n {3}Result: /,
   );
+  expect(seen.asked[0]).toContain('Around Leeds');
   expect(seen.asked[0]).not.toMatch(/Bob Ray|2\. /);
   expect(await findPersonForCompany('Acme Robotics', 'acme.example', seen.context)).toEqual(person);
   expect(seen.asked).toHaveLength(1);

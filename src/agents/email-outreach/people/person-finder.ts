@@ -39,15 +39,18 @@ const LEAST_CONFIDENCE = 0.5;
 const SYSTEM = [
   'You identify the most senior decision-maker (founder, CEO, owner) at a specific company from web search results.',
   'Reply ONLY with JSON, no markdown: {"pick": <candidate number or null>, "role": "<their title>" or null, "confidence": <0 to 1>, "supporting": [<numbers of the results that support the pick>]}',
-  'Rules: pick ONLY a person the results explicitly tie to THIS company — never guess from name similarity or pick people at other companies. Prefer founders/CEOs over employees.',
+  'Rules: pick ONLY a person the results explicitly tie to THIS company — never guess from name similarity or pick people at other companies. Prefer founders/CEOs over employees. A company of the same name in another place or trade is another company.',
   'If no candidate is clearly at this company, pick is null.',
 ];
 
-/** Null when nobody is found with certainty. Never throws. */
+/**
+ * `known` tells the company from others of its name. Null when nobody is found with certainty. Never throws.
+ */
 export async function findPersonForCompany(
   company: string | null | undefined,
   domain: string | null | undefined,
   context: ResearchContext,
+  known = '',
 ): Promise<PersonPick | null> {
   const label = company || domain;
   if (!label) return null;
@@ -57,7 +60,7 @@ export async function findPersonForCompany(
     const people = await searchPeople(label, mentions, asked);
     note('candidates', people);
     if (people.length === 0) return null;
-    const answer = await askAbout(asked, SYSTEM, questionAbout(label, domain, people), note);
+    const answer = await askAbout(asked, SYSTEM, questionAbout({ label, domain, known }, people), note);
     const pick = answer && people[Number(answer.pick) - 1];
     const confidence = Math.min(Number(answer?.confidence) || 0, 1);
     if (!pick || confidence < LEAST_CONFIDENCE) return null;
@@ -123,13 +126,17 @@ const evidenceOf = ({ title, snippet, url }: SearchResult): Evidence => ({
   text: `${title}: ${snippet}`.slice(0, LONGEST_SNIPPET),
 });
 
-function questionAbout(label: string, domain: string | null | undefined, people: WebPerson[]): string {
+function questionAbout(
+  { label, domain, known }: { label: string; domain?: string | null; known: string },
+  people: WebPerson[],
+): string {
   const list = people.flatMap(({ name, roleHint, results: [{ url, text }] }, index) => [
     `${index + 1}. ${name}${roleHint ? ` — ${roleHint}` : ''}`,
     `   Result: ${text}`,
     ...(url ? [`   URL: ${url}`] : []),
   ]);
-  return `Company: ${label}${domain ? ` (website: ${domain})` : ''}\n\nCandidates from web search:\n${material(list.join('\n'))}`;
+  const company = `Company: ${label}${domain ? ` (website: ${domain})` : ''}${known && `\n${material(known)}`}`;
+  return `${company}\n\nCandidates from web search:\n${material(list.join('\n'))}`;
 }
 
 /** Searches for a result that names the person and the company together. */
