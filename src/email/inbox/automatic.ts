@@ -29,14 +29,13 @@ const SAYS_SO = [
   /(?:messaggio|e-?mail) (?:generat[oa] )?automatic|non rispondere a quest|wygenerowan\p{L}* automatycznie/iu,
 ];
 
-export function isAutomatic({ autoSubmitted, precedence, subject, text }: InboundMessage): boolean {
-  return (
-    !['', 'no'].includes(norm(autoSubmitted)) ||
-    ['bulk', 'list', 'junk', 'auto_reply'].includes(norm(precedence)) ||
-    SUBJECTS.some((pattern) => pattern.test(subject)) ||
-    TICKET.test(subject) ||
-    saysSo(authoredText(text))
-  );
-}
+/** The mail is marked as automatic. A text can only sound so: people answer through help desks, too. */
+export const isMarkedAutomatic = ({ autoSubmitted, precedence, subject }: InboundMessage): boolean =>
+  !['', 'no'].includes(norm(autoSubmitted)) ||
+  ['bulk', 'list', 'junk', 'auto_reply'].includes(norm(precedence)) ||
+  SUBJECTS.some((pattern) => pattern.test(subject));
+
+export const isAutomatic = (message: InboundMessage): boolean =>
+  isMarkedAutomatic(message) || TICKET.test(message.subject) || saysSo(authoredText(message.text));
 
 const saysSo = (text: string) => SAYS_SO.some((pattern) => pattern.test(text));

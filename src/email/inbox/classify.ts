@@ -2,7 +2,7 @@
 // should see before another e-mail is sent. Pure functions.
 
 import { authoredText } from './authored-text.ts';
-import { isAutomatic } from './automatic.ts';
+import { isAutomatic, isMarkedAutomatic } from './automatic.ts';
 import { isNoSuchMailbox, NO_SUCH_MAILBOX } from './delivery-report.ts';
 import {
   type DeliveryReport,
@@ -45,8 +45,8 @@ export function classify(
   const reported = message.dsn.flatMap((report) => judgeReport(report, references, ours));
   if (reported.length > 0) return reported;
 
-  const answer = read(message, now);
-  const thread = inThread(references, answer.from, ours);
+  const thread = inThread(references, norm(message.from), ours);
+  const answer = read({ ...message, subject: withoutOurs(message.subject, thread?.subject) }, now);
   // The mail's date is not checked here: since it refers to our e-mail, it must be newer.
   return thread ? inOurThread(answer, thread, ours) : withoutThread(message, answer, ours);
 }
@@ -60,7 +60,8 @@ function read(message: InboundMessage, now: number | Date): Answer {
     isAutomatic: automatic,
     isReport,
     wish: automatic || isReport ? 'none' : readWish(authoredText(text) ? text : subject),
-    until: automatic ? returnAfter(text, written) : null,
+    // In a person's answer, a date would be an appointment.
+    until: isMarkedAutomatic(message) ? returnAfter(text, written) : null,
   };
 }
 
@@ -154,10 +155,14 @@ function withoutThread(message: InboundMessage, answer: Answer, ours: SentIndex)
 }
 
 /** Compares subjects without prefixes such as "RE: FW:". */
-function isSameSubject(subject: string, ours: string): boolean {
-  const topic = norm(ours).replace(/^(?:re: *)+/, '');
-  const theirs = norm(subject);
-  return topic !== '' && theirs.endsWith(topic) && /(?:^|[:：\]])\s*$/.test(theirs.slice(0, -topic.length));
+const isSameSubject = (subject: string, ours: string) => withoutOurs(subject, ours) !== subject;
+
+/** What an answer puts before our subject. Ours may speak of "automatic replies" itself. */
+function withoutOurs(subject: string, ours = ''): string {
+  const topic = ours.trim().replace(/^(?:re: *)+/i, '');
+  const added = subject.trim().slice(0, -topic.length);
+  const isOurs = topic !== '' && norm(subject) === norm(added + topic);
+  return isOurs && /(?:^|[:：\]])\s*$/.test(added) ? added : subject;
 }
 
 function isOlder({ date }: InboundMessage, row: SentMessage): boolean {

@@ -121,6 +121,11 @@ test.each<[string, Partial<InboundMessage>, unknown[]]>([
     AUTOMATIC,
   ],
   [
+    'a person with an appointment who answers through a help desk',
+    { subject: 'Re: [Ticket#4711] Coffee', text: 'Yes, call me on 2031-04-02.' },
+    AUTOMATIC,
+  ],
+  [
     'a text that says that it is automatic',
     { text: 'Thank you! This is an automated message. We answer soon.' },
     AUTOMATIC,
@@ -246,6 +251,11 @@ test.each([
     text: 'unsubscribe',
   };
   expect(verdict(bounce)).toEqual(expected);
+});
+
+test('an answer is not automatic because our own subject sounds so', () => {
+  const ours = [sent('m2', { subject: 'An automatic reply for your cafe' })];
+  expect(verdict({ subject: 'RE: An automatic reply for your cafe' }, ours)).toEqual(REPLIED);
 });
 
 test('message ids are found in any header value', () => {
