@@ -125,7 +125,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
 
   const isSignedIn = await account.checkSession();
   // After the computer has slept, the browser's page is replaced. Jobs that are due wait until that is done.
-  startTimedJobs([followTheUser(host, engine), ...jobs], sleep.look);
+  startTimedJobs([followTheUser(host, engine, pages.window), ...jobs], sleep.look);
   if (isSignedIn) await enter(app);
   else await pages.openSignIn();
 }

@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs';
+import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { OpenChannel } from '../../src/shared/shared.ts';
 import { type AutomationSchedule, quietly } from '../../src/shared/shared.ts';
@@ -132,7 +133,7 @@ test('the console gets the log without control characters', () => {
   expect(print.mock.calls).toEqual([['info: Picked: " ]0;Trap " error: none']]);
 });
 
-test('in another time zone, only agents with fixed hours are planned again', () => {
+test('in another time zone, only agents with fixed hours are planned again', async () => {
   const { host, store, events } = testHost();
   const rule = { type: 'recurring' } as AutomationSchedule;
   const platform = 'reddit-reply';
@@ -145,10 +146,12 @@ test('in another time zone, only agents with fixed hours are planned again', () 
   const startAgentScheduler = vi.fn();
   const live = (id: string) => ({ schedulerOn: id !== 'off', nextRunAt: null });
   const travelled = vi.fn(() => true).mockReturnValueOnce(false);
-  const { run } = followTheUser(host, { live, startAgentScheduler }, travelled);
-  run();
+  const page = { evaluate: async () => 'Asia/Tokyo' } as unknown as Page;
+  const { run } = followTheUser(host, { live, startAgentScheduler }, () => ({ page }), travelled);
+  await run();
   expect(startAgentScheduler).not.toBeCalled();
-  run();
+  await run();
+  expect(travelled).toHaveBeenLastCalledWith('Asia/Tokyo');
   expect(startAgentScheduler.mock.calls.map(([id]) => id)).toEqual(['rule', 'daily']);
   expect(events).toEqual([['calendar-updated', { agentsChanged: true }]]);
 });
