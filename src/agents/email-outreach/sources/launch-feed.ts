@@ -1,5 +1,6 @@
 // The feed of launches as Product Hunt writes it: Atom, with the markup of each entry inside as text.
 
+import { readableText } from '../../../generation/generation.ts';
 import { domainOf } from './own-site.ts';
 
 export interface Launch {
@@ -22,7 +23,7 @@ export function readLaunches(feed: string): Launch[] {
 }
 
 function readLaunch(entry: string): Launch | undefined {
-  const name = plain(contentOf(entry, 'title'));
+  const name = readableText(contentOf(entry, 'title'));
   const page = tagsOf(entry, 'link').find((tag) => /\brel="alternate"/i.test(tag));
   const link = decode(hrefOf(page)).split('?', 1)[0];
   const postId = /Post\/(\d+)/.exec(contentOf(entry, 'id'))?.[1];
@@ -38,8 +39,8 @@ function readLaunch(entry: string): Launch | undefined {
     launchUrl,
     name,
     // Without a tagline, the first paragraph holds only the links.
-    tagline: tagsOf(first, 'a').length > 0 ? '' : plain(first),
-    maker: plain(contentOf(entry, 'name')),
+    tagline: tagsOf(first, 'a').length > 0 ? '' : readableText(first),
+    maker: readableText(contentOf(entry, 'name')),
     outbound: outbound ?? null,
   };
 }
@@ -62,8 +63,3 @@ const MARKS: Record<string, string> = { lt: '<', gt: '>', quot: '"', '#39': "'" 
 
 const decode = (text: string) =>
   text.replace(/&(lt|gt|quot|#39);/g, (_, name) => MARKS[name]).replaceAll('&amp;', '&');
-
-const plain = (markup: string) =>
-  decode(markup.replace(/<[^<>]*>/g, ' '))
-    .replace(/\s+/g, ' ')
-    .trim();
