@@ -8,6 +8,7 @@ import { resolveCampaignConfig } from './campaign-config.ts';
 import type { CandidateResearch } from './candidate.ts';
 import { rememberedWords } from './dossier.ts';
 import { type CampaignWork, type EmailWork, LIMITS } from './settings.ts';
+import { domainOf } from './sources/sources.ts';
 import { writeEmail } from './writing.ts';
 
 type DueFollowUp = ReturnType<EmailWork['emails']['dueFollowUps']>[number];
@@ -148,10 +149,12 @@ export function recipientOf(
 ) {
   const research: Research = JSON.parse(prospect.research_json || '{}');
   const { prospect_name: name, company, domain, location, source } = prospect;
+  // What the business itself says of somebody is certain.
+  const isHearsay = research.personEvidence?.some(({ url }) => url && domainOf(url) !== domain);
   return {
     email: prospect.email,
     besideEmail: research.besideEmail,
-    reader: name ? { name, role: null, isHearsay: Boolean(research.personEvidence) } : null,
+    reader: name ? { name, role: null, isHearsay } : null,
     company,
     location,
     source: source ?? null,
