@@ -63,7 +63,7 @@ const counts = ({
   sent = 0,
 }: CampaignOverview): [number, string, string][] => [
   [researched, 'researched', ''],
-  [awaiting_review, 'to review', 'waits'],
+  [awaiting_review, 'waiting', 'waits'],
   [scheduled, 'scheduled', ''],
   [sent, 'sent', ''],
 ];

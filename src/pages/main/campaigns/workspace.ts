@@ -90,12 +90,12 @@ function shown() {
   return place.view === 'prospects' ? prospectsTab() : emailCampaignDetails();
 }
 
-/** The banner about drafts that wait for review. */
+/** The banner about e-mails that the user has to read or to send. */
 export const toReview = region(() => {
   const { awaiting_review: waiting = 0 } = selectedEmailCampaign() ?? {};
   if (waiting === 0) return nothing;
   return html`<p class="banner to-review">
-    <span>${several(waiting, 'draft')} ${waiting === 1 ? 'waits' : 'wait'} for your review.</span>
+    <span>${several(waiting, 'email')} ${waiting === 1 ? 'waits' : 'wait'} for you.</span>
     <button class="button small primary" @click=${() => setEmailWorkspaceView('review')}>Read ${waiting === 1 ? 'it' : 'them'}</button>
   </p>`;
 });

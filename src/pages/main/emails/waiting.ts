@@ -17,7 +17,7 @@ export const emailSource: QueueSource = {
   tools() {
     const count = book.campaigns.reduce((sum, { awaiting_review: waiting = 0 }) => sum + waiting, 0);
     if (count === 0 || view.filter !== 'all') return nothing;
-    const text = `${several(count, 'email')} to review in Outreach`;
+    const text = `${several(count, 'email')} waiting in Outreach`;
     return html`<button class="button small quiet" aria-label=${text} data-tip=${text} @click=${() => openEmailOutreachTab()}>${icon('mail')}${count}</button>`;
   },
 };
