@@ -11,6 +11,7 @@ import {
   normEmail,
   type StoredEmailAccount,
 } from '../store/store.ts';
+import type { Hold } from './held-back.ts';
 import { composeLetter, type Letter, subjectAfter, writeLetter } from './letter.ts';
 import { isBounce, isLoginRefused, isMailboxFault } from './mailbox-check.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
@@ -32,6 +33,8 @@ export interface EmailSendResult {
   protectionBlocked?: boolean;
   /** The only reason is that an inbox cannot be read at the moment. */
   isInboxAway?: boolean;
+  /** The reason goes away by itself, so the user need not send the e-mail again. */
+  isPassing?: true;
   /** The mail server refused the login or could not be reached, so all e-mails of the mailbox would fail. */
   isMailboxFault?: boolean;
   /** The login would be refused again. It is not retried, since many refusals lock a mailbox. */
@@ -49,7 +52,7 @@ export interface DeliveryServices {
   ways: WaysOut;
   mailboxes: MailboxChoice;
   /** Why an e-mail must not be sent at the moment. */
-  heldBack(message: AddressedEmail): string | undefined;
+  heldBack(message: AddressedEmail): Hold | undefined;
 }
 
 /** The time limit for sending one e-mail. */
@@ -58,6 +61,7 @@ const SEND_TIMEOUT_MS = 90_000;
 /** The e-mail was held back, although nothing is wrong with it. */
 class Withheld extends Error {
   isInboxAway?: boolean;
+  isPassing?: true;
 }
 /** The user or an answer has changed the e-mail in the meantime. That change is kept. */
 class Changed extends Withheld {}
@@ -76,8 +80,8 @@ export function createDelivery(services: DeliveryServices) {
       normEmail(now.email) === normEmail(taken.email) &&
       mailboxes.resolveSendingAccount(now)?.id === account.id;
     if (!isSame) throw new Changed('This draft was changed before it went out.');
-    const reason = heldBack(now);
-    if (reason) throw new Withheld(reason);
+    const hold = heldBack(now);
+    if (hold) throw Object.assign(new Withheld(hold.reason), { isPassing: hold.isPassing });
     const answer = inbox.checkSend(now, account.id);
     if (!answer.ok) throw Object.assign(new Withheld(answer.error), { isInboxAway: answer.isInboxAway });
   }
@@ -187,7 +191,7 @@ export function createDelivery(services: DeliveryServices) {
       const kept = db.getCampaign(campaignId) ? 'approved' : 'cancelled';
       // If the e-mail is also held back, that reason is shown: it does not go away by itself, unlike a mail
       // server's trouble.
-      const reason = (waits && heldBack(taken)) || error;
+      const reason = (waits && heldBack(taken)?.reason) || error;
       db.setStatus(id, waits ? kept : 'failed', { error: isChanged ? null : reason });
     }
     if (isBounce(failure)) {
@@ -200,6 +204,7 @@ export function createDelivery(services: DeliveryServices) {
       errorCode: trouble.errorCode,
       protectionBlocked,
       isInboxAway: (failure as Withheld).isInboxAway,
+      isPassing: (failure as Withheld).isPassing,
       isUncertain,
       isMailboxFault: isMailboxFault(failure),
       isLoginRefused: isLoginRefused(failure),

@@ -27,7 +27,7 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
   const { db, sender, queue, mailboxes, inbox, heldNow } = services;
 
   function reasonToWait(message: AddressedEmail, heldBack: HeldBack): string | undefined {
-    const reason = message.scheduled_at ? heldBack(message) : undefined;
+    const reason = message.scheduled_at ? heldBack(message)?.reason : undefined;
     if (reason) return reason;
     const account = mailboxes.resolveSendingAccount(message);
     if (!account) return mailboxes.whyNone(message);

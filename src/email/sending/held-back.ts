@@ -18,11 +18,15 @@ export interface HoldingServices {
 
 export const NO_TEXT = 'This email has no text.';
 
-/**
- * The reason as a message; undefined when the e-mail may be sent. `isAsked`: the user pressed "Send" on this
- * e-mail.
- */
-export type HeldBack = (message: Held, isAsked?: boolean) => string | undefined;
+export interface Hold {
+  /** A message for the user. */
+  reason: string;
+  /** The reason goes away by itself, so the user need not send the e-mail again. */
+  isPassing?: true;
+}
+
+/** Undefined when the e-mail may be sent. `isAsked`: the user pressed "Send" on this e-mail. */
+export type HeldBack = (message: Held, isAsked?: boolean) => Hold | undefined;
 
 type Agents = { store: Pick<Host['store'], 'loadAgents'> };
 type Held = Pick<
@@ -49,23 +53,24 @@ export function createHold(
 ): HeldBack {
   return (message, isAsked = false) => {
     // Checked first, because it does not go away by itself. A temporary reason would hide it.
-    if (!isAsked && message.scheduled_at && message.stopped_at) return SENDING_STOPPED;
-    if (isSignedOut()) return SIGNED_OUT;
+    if (!isAsked && message.scheduled_at && message.stopped_at) return { reason: SENDING_STOPPED };
+    if (isSignedOut()) return { reason: SIGNED_OUT };
     const { email, campaign_id: campaignId } = message;
-    if (!message.body_text.trim()) return NO_TEXT;
+    if (!message.body_text.trim()) return { reason: NO_TEXT };
     const hold = db.holdOn(email, campaignId);
-    if (hold) return [campaignId, ''].includes(hold.campaign_id) ? hold.reason : DOUBTFUL;
+    if (hold) return { reason: [campaignId, ''].includes(hold.campaign_id) ? hold.reason : DOUBTFUL };
     if (isAsked) return undefined;
-    if (isTextOpen(message.agent_id, message.id)) return TEXT_OPEN;
-    if (isPaused()) return PAUSED;
+    if (isTextOpen(message.agent_id, message.id)) return { reason: TEXT_OPEN, isPassing: true };
+    if (isPaused()) return { reason: PAUSED };
     const mailbox = db.lostMailbox(message.parent_message_id);
-    if (mailbox) return unseenAnswers(mailbox);
+    if (mailbox) return { reason: unseenAnswers(mailbox) };
     if (findAgent(store, message.agent_id)?.pausedAt) {
-      return message.scheduled_at ? AGENT_PAUSED : ONE_BY_ONE;
+      return { reason: message.scheduled_at ? AGENT_PAUSED : ONE_BY_ONE };
     }
     const campaign = db.getCampaign(campaignId);
-    if (!campaign) return 'The campaign of this email was deleted.';
-    return campaign.status === 'active' ? undefined : `The campaign of this email is ${campaign.status}.`;
+    if (!campaign) return { reason: 'The campaign of this email was deleted.' };
+    if (campaign.status === 'active') return undefined;
+    return { reason: `The campaign of this email is ${campaign.status}.` };
   };
 }
 

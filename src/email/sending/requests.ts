@@ -1,6 +1,5 @@
 // Requests to send e-mails now or later, and to cancel them.
 
-import { TEXT_OPEN } from '../../engine/engine.ts';
 import { type Handlers, MINUTE, type Ms, orRefusal, type PlannedEmail } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { CONNECT_INBOX } from '../inbox/eligibility.ts';
@@ -37,9 +36,9 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
 
   /** Why an e-mail cannot be sent now. `isAsked`: the user has asked to send this one by itself. */
   function refusalOf(message: AddressedEmail, isAsked: boolean): string | undefined {
-    const reason = heldBack(message, isAsked);
+    const hold = heldBack(message, isAsked);
     // A text that is being edited is sent once the user has finished.
-    if (reason && reason !== TEXT_OPEN) return reason;
+    if (hold && !hold.isPassing) return hold.reason;
     const account = mailboxes.resolveSendingAccount(message);
     if (!account) return mailboxes.whyNone(message);
     return room.remainingToday(account) === 0 ? capReached(account) : undefined;
@@ -61,7 +60,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     const message = db.getMessage(messageId);
     if (!message) return { scheduledAt };
     const noMailbox = mailboxes.resolveSendingAccount(message) ? undefined : mailboxes.whyNone(message);
-    return { scheduledAt, heldBack: heldBack(message) ?? noMailbox };
+    return { scheduledAt, heldBack: heldBack(message)?.reason ?? noMailbox };
   }
 
   return {

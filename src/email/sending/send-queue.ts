@@ -2,13 +2,13 @@
 // again when its turn comes, and only sent if it is still approved.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import { createPacedQueue, TEXT_OPEN } from '../../engine/engine.ts';
+import { createPacedQueue } from '../../engine/engine.ts';
 import { type EmailSendProgress, MINUTE, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
 import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
 import type { EmailSendResult } from './delivery.ts';
-import type { HeldBack } from './held-back.ts';
+import type { HeldBack, Hold } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { inferZone, sameHourLater } from './send-time.ts';
 import type { Sender } from './sender.ts';
@@ -87,9 +87,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     const { agentId, messageId } = entry;
     const message = db.getMessage(messageId);
     if (message?.status !== 'approved') return 0;
-    const reason = heldBack(message, entry.isAsked);
-    if (reason) {
-      giveBack([entry], reason);
+    const hold = heldBack(message, entry.isAsked);
+    if (hold) {
+      giveBack([entry], hold.reason, hold);
       return 0;
     }
     // The mailbox is pausing. The planned e-mail is put into the queue again after that.
@@ -142,7 +142,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       return;
     }
     if (result.protectionBlocked) {
-      if (!result.isInboxAway) giveBack([entry], error);
+      if (!result.isInboxAway) giveBack([entry], error, result);
       else block([entry, ...(account && !isInboxRead(account) ? ofAccount() : [])], error);
       return;
     }
@@ -174,9 +174,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
    * Removes e-mails from the queue and stores the reason. The user has to send them again, unless the reason
    * is temporary.
    */
-  function giveBack(entries: Waiting[], error: string): void {
-    if (!isEnding && !PASSING.includes(error))
-      for (const { messageId } of entries) db.endAsking(messageId, error);
+  function giveBack(entries: Waiting[], error: string, { isPassing }: Pick<Hold, 'isPassing'> = {}): void {
+    if (!isEnding && !isPassing) for (const { messageId } of entries) db.endAsking(messageId, error);
     block(entries, error);
   }
 
@@ -261,9 +260,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     },
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
     /** Why the current e-mail must not be sent any more. */
-    heldBack(message: AddressedEmail): string | undefined {
-      if (isEnding) return ENDING;
-      return queue.isStopped() ? SENDING_STOPPED : heldBack(message, queue.inHand()?.isAsked);
+    heldBack(message: AddressedEmail): Hold | undefined {
+      if (isEnding) return { reason: ENDING };
+      return queue.isStopped() ? { reason: SENDING_STOPPED } : heldBack(message, queue.inHand()?.isAsked);
     },
     /** Also true during pauses. */
     isSending: () => isDraining,
@@ -283,8 +282,6 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
 /** Such e-mails are sent after the next start. */
 const ENDING = 'The application was closed before this email left.';
 const CAMPAIGN_ENDED = 'The campaign of this email was paused or ended.';
-/** Temporary reasons. */
-const PASSING: readonly string[] = [ENDING, TEXT_OPEN];
 
 const idsOf = ({ agentId, messageId }: Waiting) => ({ agentId, messageId });
 

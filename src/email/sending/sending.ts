@@ -36,7 +36,7 @@ export function createSending(host: Host, options: SendingOptions) {
     const reasonOf = heldNow();
     return (messageId: string): string | undefined => {
       const message = db.getMessage(messageId);
-      return message ? reasonOf(message) : undefined;
+      return message ? reasonOf(message)?.reason : undefined;
     };
   };
   const mailboxes = createMailboxChoice(host, db);
@@ -70,7 +70,7 @@ export function createSending(host: Host, options: SendingOptions) {
       const reasonOf = heldNow();
       return db
         .listScheduled(agentId)
-        .map((message) => ({ ...message, error: reasonOf(message) ?? message.error }));
+        .map((message) => ({ ...message, error: reasonOf(message)?.reason ?? message.error }));
     },
     defaultSendingAccountId: mailboxes.defaultSendingAccountId,
     verifyAccount: check.verifyAccount,
