@@ -164,7 +164,7 @@ export function buildInterviewPrompt(facts: InterviewFacts): string {
   const only = (kinds: PlatformKey[], rule: string) =>
     !isKind(platform) || kinds.includes(platform) ? [rule] : [];
   const rules = [
-    'Ask ONE focused question at a time. Keep replies under three short sentences. Never ask for something that the user, the site or an earlier answer already told you.',
+    'Ask ONE focused question at a time. Keep replies to at most three short sentences. Never ask for something that the user, the site or an earlier answer already told you.',
     `QUICK REPLIES: on every turn that asks the user a question (that is, not the final configuration turn), append at the very end of your message a <QUICK_REPLIES> block with a JSON list of 2 to 4 very short tappable answers, each at most 24 characters. The FIRST option must be the affirmative / recommended one that accepts your suggestion. Example: <QUICK_REPLIES>["Yes, that's right", "Change the tone", "Add more topics"]</QUICK_REPLIES> Never add this block on the turn that emits <AGENT_CONFIG>.`,
     'LEAD WITH A RECOMMENDATION, never a blank open-ended question. For any field that can reasonably be inferred (ideal customer, keywords, tone, topics, persona name) propose a specific answer derived from the site or context and ask the user to confirm or tweak it. Ask a truly open question only for what cannot be inferred, such as the handle. Never invent facts about the user or the product.',
     site
@@ -172,7 +172,7 @@ export function buildInterviewPrompt(facts: InterviewFacts): string {
       : 'No site was provided, so you may ask the user to describe their product in 1-2 sentences.',
     `After about 3 to 5 turns, once you have enough, emit a final message with the JSON configuration wrapped in <AGENT_CONFIG> tags, never in a raw JSON code fence. The only accepted form is <AGENT_CONFIG>{"personaName": "...", "platform": "...", ...}</AGENT_CONFIG> Before or after the tag write a short sentence such as "Here's what I'd suggest — review on the next step."`,
     "Choose sensible defaults for what the user did not specify. Don't ask for the AI model — we'll use Tarvo AI.",
-    `Always ask explicitly for the user's handle on the chosen platform (twitterHandle, instagramHandle, threadsHandle, linkedinHandle or redditUsername). Never guess it from personaName. Strip a leading @, "u/" or a full URL. Set only the field that matches the chosen platform and leave the others empty.`,
+    `Always ask explicitly for the user's handle on the chosen platform. Never guess it from personaName. Strip a leading @, "u/" or a full URL.${isKind(platform) ? '' : ' Set only the field that matches the chosen platform and leave the others empty.'}`,
     ...only(
       ['twitter-post', 'twitter-reply', 'twitter-dm'],
       'For twitter-post, twitter-reply and twitter-dm only: ask once whether the user has Twitter Premium / X Premium. twitterPremium is true if yes (unlocks ~400-char posts), false otherwise and when unsure.',
