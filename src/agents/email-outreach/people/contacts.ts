@@ -112,7 +112,7 @@ export function withAddressesIn(words: string, contacts: SiteContacts): SiteCont
     foundOn: null,
     beside: besideOf(words, email),
   }));
-  return { ...contacts, emails: [...emails, ...contacts.emails] };
+  return { ...contacts, emails: [...contacts.emails, ...emails] };
 }
 
 const [BEFORE, AFTER] = [160, 60];
