@@ -131,7 +131,8 @@ function findBrowser() {
     import { findBrowser } from './src/platform/platform.ts';
     import { loadEnvFile } from './src/shell/env-file.ts';
     loadEnvFile('.env');
-    try { console.log(findBrowser()); } catch {}`;
+    // If TARVO_BROWSER names no program, the application says so when it starts.
+    try { console.log(findBrowser()); } catch { console.log(process.env.TARVO_BROWSER ?? ''); }`;
   const result = spawnSync(runtime, ['--input-type=module', '-e', source], { cwd: root, encoding: 'utf8' });
   return result.stdout?.trim() || undefined;
 }
