@@ -1,7 +1,7 @@
 // Finds out whether the user is logged in on a platform, and stores that on every agent that works there.
 
 import type { Page } from 'puppeteer-core';
-import type { Agent, PlatformKey } from '../shared/shared.ts';
+import { type Agent, type PlatformKey, platformChannel } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { withCdpTimeout } from './bounded.ts';
 
@@ -52,8 +52,8 @@ const PLATFORMS: LoginPlatform[] = ['instagram', 'linkedin', 'threads', 'reddit'
  * no platform; they are on X.
  */
 export function loginPlatform(key: PlatformKey | undefined): LoginPlatform | undefined {
-  if (!key || key === 'github-twitter' || key.startsWith('twitter')) return 'twitter';
-  return PLATFORMS.find((platform) => key === platform || key.startsWith(`${platform}-`));
+  const channel = key ? platformChannel(key) : 'x';
+  return channel === 'x' ? 'twitter' : PLATFORMS.find((platform) => platform === channel);
 }
 
 export interface Logins {

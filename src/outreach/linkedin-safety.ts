@@ -30,6 +30,10 @@ export type ResearchCheck = { state: LinkedInSafetyStatus } & (
 
 export type LinkedInSafety = ReturnType<typeof createLinkedInSafety>;
 
+/** Why no further page may be loaded, for a limit of the account. */
+export const ceilingText = ({ limit, most }: PageCeiling): string =>
+  `Tarvo safety ceiling: ${most} LinkedIn pages ${limit === 'window' ? 'per 3 hours' : 'a day'} reached`;
+
 export function createLinkedInSafety(file: string) {
   const { load, save } = openSafetyFile(file);
 
@@ -55,12 +59,11 @@ export function createLinkedInSafety(file: string) {
       const state = statusOf(load(), agent);
       const ceiling = pageCeiling(state, 1);
       if (!ceiling) return { ok: true, state };
-      const { limit, most, reason = '' } = ceiling;
+      const { limit, reason = '' } = ceiling;
       if (limit === 'pause') return { ok: false, reason, paused: true, state };
-      const time = limit === 'window' ? 'per 3 hours' : 'a day';
       return {
         ok: false,
-        reason: `Tarvo safety ceiling: ${most} LinkedIn pages ${time} reached`,
+        reason: ceilingText(ceiling),
         ceiling: limit === 'window' ? 'window' : 'day',
         state,
       };

@@ -43,7 +43,7 @@ export type {
 export type { LinkedInAction, SendCheck } from './linkedin-checks.ts';
 export { warmupCaps, weeklyCounts } from './linkedin-checks.ts';
 export type { LinkedInAgent } from './linkedin-limits.ts';
-export type { LinkedInSafety } from './linkedin-safety.ts';
+export { ceilingText, type LinkedInSafety } from './linkedin-safety.ts';
 export type { MessageActivity, SentMessage } from './message-views.ts';
 export type { DraftInput, MessageStep, StoredMessage } from './messages.ts';
 export { agentPageShare, type PageBudget, type PageBudgetOptions, type PageCeiling } from './page-budget.ts';

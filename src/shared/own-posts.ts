@@ -24,3 +24,19 @@ export function accountOn(site: Site, agent: Pick<Agent, 'threadsHandle' | 'twit
 export function isWatchingOwnPosts(agent: Pick<Agent, 'platform' | 'watchOwnPostReplies'>): boolean {
   return watchedSite(agent) !== undefined && agent.watchOwnPostReplies === true;
 }
+
+/** Why the replies to a post are no longer watched. */
+const STOPPED: Record<string, string> = {
+  age_72h: 'the post is more than 72 hours old',
+  inactive_72h: '72 hours without a new reply',
+  post_unavailable: 'the post is deleted or unavailable',
+  replies_disabled: 'replies are turned off or limited',
+  linked_agent_unavailable: 'the linked reply agent was deleted or unlinked',
+  account_mismatch: "the agent's account changed",
+  disabled: 'replies on your posts were turned off',
+  evicted: 'more than 20 posts are being watched',
+  manual: 'you stopped it',
+};
+
+/** State files of other versions can contain other reasons. */
+export const stopText = (reason: string): string => STOPPED[reason] ?? reason;

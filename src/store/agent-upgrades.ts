@@ -13,14 +13,6 @@ import {
 
 type Stored = Record<string, unknown>;
 
-const REPLYING = new Set([
-  'twitter-reply',
-  'threads-reply',
-  'linkedin-comment',
-  'reddit-reply',
-  'instagram',
-  'facebook',
-]);
 const DAY_MINUTES = 1440;
 
 /** The agents in a parsed `config.json`; undefined when it is not a file of this application. */
@@ -68,7 +60,7 @@ function accountIn(agent: Agent, setting: keyof AccountSettings): Partial<Agent>
 function rulesOf(agent: Agent): Partial<Agent> {
   // While an agent is being set up, the user has not been asked yet. A stored value would count as their
   // answer.
-  if (REPLYING.has(agent.platform)) return agent.isDraft ? {} : replyDefaults(agent);
+  if (platformFacts(agent.platform)?.purpose === 'reply') return agent.isDraft ? {} : replyDefaults(agent);
   if (agent.platform === 'reddit-post') return agent.isDraft ? {} : redditPostRules(agent);
   return agent.platform === 'email-outreach' ? { isOutreachProfile: true, schedulerOn: false } : {};
 }

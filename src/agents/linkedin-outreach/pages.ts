@@ -2,7 +2,7 @@
 // the account's allowance before it is loaded.
 
 import type { GoToOptions } from 'puppeteer-core';
-import type { PageCeiling } from '../../outreach/outreach.ts';
+import { ceilingText, type PageCeiling } from '../../outreach/outreach.ts';
 import { pageWith } from '../common/common.ts';
 import type { OutreachWork } from './settings.ts';
 
@@ -34,15 +34,14 @@ export function onBudget(work: OutreachWork): OutreachWork {
   };
 }
 
-function errorFor({ limit, most, reason = '' }: PageCeiling): PageBudgetError {
+function errorFor(ceiling: PageCeiling): PageBudgetError {
+  const { limit, most, reason = '' } = ceiling;
   switch (limit) {
     case 'pause':
       return new PageBudgetError(reason, { isPause: true });
     case 'run':
       return new PageBudgetError(`LinkedIn per-cycle page limit reached (${most})`);
-    default: {
-      const time = limit === 'window' ? 'per 3 hours' : 'a day';
-      return new PageBudgetError(`Tarvo safety ceiling: ${most} LinkedIn pages ${time} reached`);
-    }
+    default:
+      return new PageBudgetError(ceilingText(ceiling));
   }
 }

@@ -8,6 +8,7 @@ import {
   normHandle,
   type OwnedPostRecord,
   siteName,
+  stopText,
   watchedSite,
 } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
@@ -23,7 +24,7 @@ import {
   watchAgain,
 } from './records.ts';
 import { clearAnsweredNeedsYou, type ExclusionContext, partitionReplies } from './screening.ts';
-import { count, stopText } from './texts.ts';
+import { count } from './texts.ts';
 import { type WatchedPosts, type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { reasonToWait } from './watching.ts';
 

@@ -10,12 +10,13 @@ import {
   MINUTE,
   messageOf,
   quietly,
+  stopText,
   watchedSite,
 } from '../../shared/shared.ts';
 import { createCheck } from './check.ts';
 import { createAnswerPublishing } from './publishing.ts';
 import { createStatusRequests } from './status.ts';
-import { count, LEFT_OUT, stopText } from './texts.ts';
+import { count, LEFT_OUT } from './texts.ts';
 import { type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { reasonToWait } from './watching.ts';
 

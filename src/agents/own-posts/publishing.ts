@@ -3,12 +3,18 @@
 
 import type { AgentTools, PublishResult } from '../../engine/engine.ts';
 import { ALREADY_ANSWERED } from '../../engine/engine.ts';
-import { accountOn, messageOf, normHandle, type OwnedPostRecord, watchedSite } from '../../shared/shared.ts';
+import {
+  accountOn,
+  messageOf,
+  normHandle,
+  type OwnedPostRecord,
+  stopText,
+  watchedSite,
+} from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
 import type { Answer } from './answering.ts';
 import { ANSWERED_BY_HAND } from './last-look.ts';
 import { isSamePost, markSeen } from './records.ts';
-import { stopText } from './texts.ts';
 import { type PostKey, type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { watchProblem } from './watching.ts';
 

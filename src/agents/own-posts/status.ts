@@ -8,9 +8,9 @@ import {
   messageOf,
   type OwnedPostCounts,
   type OwnPostsStatus,
+  stopText,
 } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
-import { stopText } from './texts.ts';
 import { type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { watchProblem } from './watching.ts';
 

@@ -1,19 +1,13 @@
 // Texts about posts, and when they are checked again.
 
-import { HOUR, type LiveAgent, MINUTE, type OwnedPostRecord, several } from '../../../shared/shared.ts';
-
-/** Why the replies to a post are no longer watched. */
-const STOPPED: Record<string, string> = {
-  age_72h: 'the post is more than 72 hours old',
-  inactive_72h: '72 hours without a new reply',
-  post_unavailable: 'the post is deleted or unavailable',
-  replies_disabled: 'replies are turned off or limited',
-  linked_agent_unavailable: 'the linked reply agent was removed',
-  account_mismatch: 'the account changed',
-  disabled: 'replies on your posts were turned off',
-  evicted: 'more than 20 posts were being watched',
-  manual: 'you stopped it',
-};
+import {
+  HOUR,
+  type LiveAgent,
+  MINUTE,
+  type OwnedPostRecord,
+  several,
+  stopText,
+} from '../../../shared/shared.ts';
 
 const minutes = (ms: number) => `${Math.max(1, Math.ceil(ms / MINUTE))}m`;
 
@@ -68,7 +62,7 @@ function watchLine(posts: OwnedPostRecord[], now: number): string {
     );
   if (!last) return 'Checks your profile every 20 minutes for posts from the last 72 hours.';
   const reason = last.stopReason ?? '';
-  return `No posts from the last 72 hours. Last one stopped: ${STOPPED[reason] ?? reason}.`;
+  return `No posts from the last 72 hours. Last one stopped: ${stopText(reason)}.`;
 }
 
 function nextCheck(active: OwnedPostRecord[], now: number): string {
