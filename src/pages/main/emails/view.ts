@@ -73,7 +73,9 @@ export function rowOf(id: string | null): HTMLElement | null {
 
 /** Moves the focus to an element in a row. */
 export function focusIn(id: string, place: string): void {
-  rowOf(id)?.querySelector<HTMLElement>(place)?.focus({ preventScroll: true });
+  // The browser itself draws no focus ring after a mouse click and Ctrl+Enter.
+  const options = { preventScroll: true, focusVisible: true };
+  rowOf(id)?.querySelector<HTMLElement>(place)?.focus(options);
 }
 
 export function moveTo(id: string | null | undefined): void {
