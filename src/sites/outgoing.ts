@@ -29,6 +29,9 @@ export class SendError extends Error {
   }
 }
 
+export const personGone = (person: string, site: string): SendError =>
+  new SendError(`${person} is gone from ${site}.`, PERSON_GONE);
+
 /** Errors that say nothing about the post itself: the user is not logged in, or the site has a problem. */
 const SAYS_NOTHING = new Set(['login_required', 'site-trouble']);
 

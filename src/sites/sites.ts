@@ -17,7 +17,7 @@ export {
   shows as showsMessage,
   watchForMessage,
 } from './messages.ts';
-export { isAboutPost, type Outgoing, PERSON_GONE, SendError } from './outgoing.ts';
+export { isAboutPost, type Outgoing, PERSON_GONE, personGone, SendError } from './outgoing.ts';
 export type { Sighting } from './own-list.ts';
 export * as ownPosts from './own-posts/own-posts.ts';
 export {

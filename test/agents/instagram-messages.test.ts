@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DraftInput } from '../../src/outreach/outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
@@ -105,6 +105,18 @@ test.each<[string, (site: Setup['instagram']) => unknown, RegExp]>([
   await expect(send()).rejects.toThrow(reason);
   await expect(messenger.openComposer(work(), message())).rejects.toThrow();
   expect(setup.instagram.letters.all).toHaveLength(before);
+});
+
+test('a person who has left the site is named as gone', async () => {
+  const { people } = setup.instagram;
+  setup.instagram.people = new Map();
+  onTestFinished(() => {
+    setup.instagram.people = people;
+  });
+  await expect(writer().send()).rejects.toMatchObject({
+    code: 'person-gone',
+    message: '@mila is gone from Instagram.',
+  });
 });
 
 test('a first message contains no link, an answer only a link that was asked for', async () => {

@@ -363,4 +363,14 @@ test('opening a message by hand leads to the chat, even if it shows no editor', 
   reddit.closed.add('mila');
   expect(await open()).toEqual({ hint });
   expect(page.url()).toMatch(/^https:\/\/chat\.reddit\.com\/user\//);
+
+  const send = () =>
+    agent.module.messenger?.send(agent.work(), message ?? expect.unreachable(), {
+      text: 'Hello.',
+      release: async () => {},
+    });
+  await expect(send()).rejects.toMatchObject({ code: 'no-composer' });
+  reddit.person('mila').gone = 'suspended';
+  await expect(send()).rejects.toMatchObject({ code: 'person-gone', message: 'u/mila is gone from Reddit.' });
+  reddit.person('mila').gone = undefined;
 });

@@ -180,6 +180,20 @@ test('a connection whose page loads slowly can be opened, and one whose page is 
   await page.removeScriptToEvaluateOnNewDocument(identifier);
 });
 
+test('a person who has left the site gets neither a message nor an invitation, and is named as gone', async () => {
+  const { page } = setup;
+  const { identifier } = await page.evaluateOnNewDocument(() =>
+    addEventListener('DOMContentLoaded', () => {
+      const main = document.querySelector('main');
+      if (main) main.innerHTML = '<h1>This page doesn’t exist</h1>';
+    }),
+  );
+  const gone = { code: 'person-gone', message: 'maya-brandt is gone from LinkedIn.' };
+  await expect(write('maya-brandt', 'Hello Maya.')).rejects.toMatchObject(gone);
+  await expect(invite('maya-brandt')).rejects.toMatchObject(gone);
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
+});
+
 test('opening a profile does not wait for buttons that the person does not have', async () => {
   const before = pausedMs();
   await site.openProfile(setup.page, address('otto-brenner'), { isAwaited: true });

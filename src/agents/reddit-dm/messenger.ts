@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core';
 import type { Messenger, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
 import type { RedditDmConfig } from '../../shared/shared.ts';
-import { readyForFirstMessage, reddit, SendError, sendMessage } from '../../sites/sites.ts';
+import { personGone, readyForFirstMessage, reddit, SendError, sendMessage } from '../../sites/sites.ts';
 import { confirmAccount } from '../common/common.ts';
 import { changeState } from './state.ts';
 
@@ -35,7 +35,13 @@ export function createMessenger({ outreach, stateFileOf }: MessengerServices): M
       if (!address) {
         throw new SendError('no chat link on file for this prospect (re-run research)', 'no-address');
       }
-      const conversation = await reddit.openConversation(work.page, message.handle, address);
+      const { page } = work;
+      const { handle } = message;
+      const conversation = await reddit.openConversation(page, handle, address).catch(async (error) => {
+        const isClosed = error instanceof SendError && error.code === 'no-composer';
+        if (isClosed && (await reddit.isGone(page, handle))) throw personGone(`u/${handle}`, 'Reddit');
+        throw error;
+      });
       await confirmSender(work);
       return sendMessage(work.page, conversation, outgoing);
     },

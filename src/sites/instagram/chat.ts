@@ -3,13 +3,14 @@
 import type { Page } from 'puppeteer-core';
 import { normHandle } from '../../shared/shared.ts';
 import { type Conversation, type ConversationView, settledView } from '../messages.ts';
-import { SendError } from '../outgoing.ts';
+import { personGone, SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readSettled, waitForElement } from '../settled.ts';
 import { personAt, profileUrl } from './addresses.ts';
 import { type Bubble, type ConversationFacts, classifyConversationSnapshot } from './conversation.ts';
 import { isLoginPage, open } from './navigation.ts';
+import { GONE } from './profile.ts';
 
 /** Editors for messages, not for comments or searches. The one in the panel has no label at all. */
 const COMPOSERS = [
@@ -41,7 +42,8 @@ export async function openPerson(page: Page, handle: string): Promise<void> {
 
 /**
  * Opens the conversation from the person's profile. `closed`: the person accepts no messages; `unread`: the
- * page shows too little to decide. Throws when the site opens a conversation with somebody else.
+ * page shows too little to decide. Throws when the account no longer exists, and when the site opens a
+ * conversation with somebody else.
  */
 export async function openConversation(
   page: Page,
@@ -49,7 +51,9 @@ export async function openConversation(
 ): Promise<{ conversation: InstagramConversation; chat: InstagramChat } | 'closed' | 'unread'> {
   if (!(await waitFor(() => clickMessage(page), { ms: BUTTON_MS, everyMs: 1000 }))) {
     const shown = await readPage(page, (dom) => dom.textOf(dom.find('main')).toLowerCase());
-    return shown.includes(normHandle(handle)) ? 'closed' : 'unread';
+    if (shown.includes(normHandle(handle))) return 'closed';
+    if (GONE.test(shown)) throw personGone(`@${normHandle(handle)}`, 'Instagram');
+    return 'unread';
   }
   const conversation = conversationWith(page, handle);
   // The panel may appear late. If we did not wait, it would seem that the person accepts no messages.

@@ -3,13 +3,13 @@
 
 import type { Page } from 'puppeteer-core';
 import type { Conversation, ConversationView } from '../messages.ts';
-import { SendError } from '../outgoing.ts';
+import { personGone, SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { plainSlug } from './account.ts';
 import { MESSAGE } from './controls.ts';
 import { navigate, RestrictionError, readRestriction } from './navigation.ts';
-import { click, findOnCard, openProfile, readTopCard } from './top-card.ts';
+import { click, findOnCard, isGone, openProfile, readTopCard } from './top-card.ts';
 
 const PARTS = {
   composer: '.msg-form__contenteditable[contenteditable="true"], div[contenteditable="true"][role="textbox"]',
@@ -38,6 +38,7 @@ export async function openConversation(
   const { name = '', degree } = (await readTopCard(page)) ?? {};
   // Without a connection, this button leads to paid messages. If the page shows no name, it cannot be used to
   // decide.
+  if (degree !== '1st' && (await isGone(page))) throw personGone(plainSlug(profileUrl), 'LinkedIn');
   if (degree !== '1st') throw name ? notConnected() : new SendError(UNREAD, 'no-profile');
   // The address of a profile can contain an id, and redirect to the address with the name.
   const slugs = [profileUrl, page.url()].map(plainSlug);

@@ -4,7 +4,7 @@
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { emptyEditor, fillEditor } from '../editor.ts';
 import type { SentMessage } from '../messages.ts';
-import { type Outgoing, SendError } from '../outgoing.ts';
+import { type Outgoing, personGone, SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { plainSlug } from './account.ts';
@@ -21,6 +21,7 @@ import {
   click,
   clickLinkedInConnect,
   findIn,
+  isGone,
   openProfile,
   readProfileActionState,
   readTopCard,
@@ -80,6 +81,7 @@ export async function openNote(page: Page): Promise<ElementHandle<Element>> {
     throw new SendError('Prospect is now connected. Regenerate this draft as a direct message', 'connected');
   }
   if (!(await clickLinkedInConnect(page))) {
+    if (await isGone(page)) throw personGone(plainSlug(page.url()), 'LinkedIn');
     throw new SendError('Connect action is unavailable or an invitation is already pending', 'no-connect');
   }
   const addNote = await waitFor(() => findIn(page, DIALOG, ADD_NOTE), { ms: 8000 });

@@ -73,6 +73,12 @@ export async function readTopCard(page: Page): Promise<TopCard | undefined> {
   return { ...deriveActionState(card.labels), degree: degree ?? 'out', name: card.name };
 }
 
+/** Whether the site shows another page in place of a profile that no longer exists. */
+export async function isGone(page: Page): Promise<boolean> {
+  const headings = await readPage(page, (dom) => dom.findAll('h1, h2').map(dom.textOf).join('\n'));
+  return /page doesn.t exist|profile (is |was )?not (found|available)/i.test(headings);
+}
+
 async function waitForControls(page: Page): Promise<void> {
   const hasControls = async () => {
     const { connectAvailable, pendingInvitation, messageAvailable } = (await readTopCard(page)) ?? {};

@@ -83,6 +83,13 @@ export async function readProfile(
   };
 }
 
+/** Whether the site shows that the account no longer exists. Undefined when the page does not load. */
+export async function isGone(page: Page, name: string): Promise<boolean> {
+  await navigate(page, profileUrl(name), { timeout: LOAD_MS });
+  await waitForElement(page, DRAWN);
+  return GONE.test(await readNotices(page));
+}
+
 /** Only the site's own notices. People also write about suspended accounts, or choose such a name. */
 export function readNotices(page: Page): Promise<string> {
   return readPage(

@@ -58,7 +58,7 @@ export {
   scrapeSubredditRules,
   waitForPost,
 } from './post.ts';
-export { type RedditProfile, readProfile } from './profile.ts';
+export { isGone, type RedditProfile, readProfile } from './profile.ts';
 export {
   type CommentTargetRef,
   executeReply,

@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { normHandle } from '../../shared/shared.ts';
 import type { Conversation } from '../messages.ts';
-import { PERSON_GONE, SendError } from '../outgoing.ts';
+import { personGone, SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { profileUrl } from './addresses.ts';
@@ -101,7 +101,7 @@ async function clickMessage(page: Page): Promise<boolean> {
  * Why there is no button for messages. Only if the profile is shown can we say that the person accepts none.
  */
 async function withoutButton(page: Page, person: string): Promise<SendError> {
-  if ((await readNotice(page)).missing) return new SendError(`@${person} is gone from X.`, PERSON_GONE);
+  if ((await readNotice(page)).missing) return personGone(`@${person}`, 'X');
   const follow = await profileFollowAction(page, person).catch(() => 'unavailable');
   return follow === 'unavailable' || follow === 'wrong_profile'
     ? new SendError(`The profile of @${person} could not be read. Draft kept.`, 'no-profile')
