@@ -3,7 +3,7 @@
 import { isSuppressed, parseProfileUrl } from '../../outreach/outreach.ts';
 import { EMAIL_SYNTAX, type Handlers, orRefusal } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
-import type { EmailStore } from '../store/store.ts';
+import { type EmailStore, normEmail } from '../store/store.ts';
 
 export function suppressionRequests(
   host: Pick<Host, 'emit'> & { store: Pick<Host['store'], 'loadDefaults'> },
@@ -13,7 +13,7 @@ export function suppressionRequests(
     'email-list-suppression': orRefusal(() => ({ ok: true, entries: db.listSuppression() }), { entries: [] }),
     'email-add-suppression': orRefusal(({ email }) => {
       // Only whole addresses: an entry such as "@acme.com" would have no effect.
-      if (!EMAIL_SYNTAX.test(email.trim())) return { ok: false, error: 'Enter a valid email address.' };
+      if (!EMAIL_SYNTAX.test(normEmail(email))) return { ok: false, error: 'Enter a valid email address.' };
       // Planned e-mails to this address are cancelled. Otherwise they would be sent if the address is removed
       // from the list one day.
       if (db.neverWriteTo(email) > 0) {

@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import type { AccountUsage, CampaignSettings, EmailAccount } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
-import { json, normEmail, parsed } from './values.ts';
+import { json, parsed } from './values.ts';
 
 /** A mailbox with its secrets, which never leave the main process. */
 export interface StoredEmailAccount extends EmailAccount {
@@ -72,7 +72,7 @@ export function createAccounts({ getDb }: Connection) {
         id,
         label: account.label,
         from_name: account.fromName,
-        from_email: normEmail(account.fromEmail),
+        from_email: account.fromEmail.trim().toLowerCase(),
         smtp_host: account.smtpHost,
         smtp_port: account.smtpPort ?? 465,
         smtp_secure: Boolean(account.smtpSecure),

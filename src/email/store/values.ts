@@ -1,10 +1,17 @@
 // Converts addresses, domains and JSON to the form in which the tables store them.
 
-/** Trimmed and in lower case. Does not check whether it is a valid address. */
+import { domainToASCII } from 'node:url';
+
+/**
+ * Trimmed and in lower case, with a domain such as "müller.de" in the ASCII form that every mail server
+ * accepts. Does not check whether it is a valid address.
+ */
 export function normEmail(value: unknown): string {
-  return String(value ?? '')
+  const address = String(value ?? '')
     .trim()
     .toLowerCase();
+  const [, before, domain] = /^(.*@)([^@]*\P{ASCII}[^@]*)$/u.exec(address) ?? [];
+  return domain ? before + (domainToASCII(domain) || domain) : address;
 }
 
 /** The host of a domain or web address, without a leading "www.". */

@@ -62,6 +62,7 @@ test('an address that is suppressed again keeps its history', () => {
 
 test('addresses and domains are normalised', () => {
   expect([normEmail(null), normEmail(' Bo@Pots.Example\n')]).toEqual(['', 'bo@pots.example']);
+  expect(normEmail('Info@Töpferei.example')).toBe('info@xn--tpferei-90a.example');
   expect(normDomain(' HTTPS://www.Pots.example/a/b ')).toBe('pots.example');
   expect(normDomain('www.www.pots.example')).toBe('www.pots.example');
   expect(['http://www.GMAIL.com/', 'web.de', 'yahoo.co.uk'].every(isFreeMailDomain)).toBe(true);
