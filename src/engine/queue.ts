@@ -44,6 +44,8 @@ export interface JobOptions {
   capMs?: number;
   /** If the job runs into its time limit, the next item keeps the same page. Otherwise it gets a new one. */
   keepPage?: boolean;
+  /** The job is done before everything that waits already. */
+  isNext?: boolean;
 }
 
 /** The job was refused and can be tried again later. A schedule must not count this as a run. */
@@ -204,7 +206,8 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
         job,
         settle: (result) => resolve(result as T),
       };
-      items.push(item);
+      if (options.isNext) items.unshift(item);
+      else items.push(item);
       void work();
       return promise;
     },

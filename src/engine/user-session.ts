@@ -56,16 +56,17 @@ export function createUserSessions(host: Host, queue: Queue, limits: SessionLimi
   }
 
   /**
-   * Takes the next turn in the queue for the user. An existing session ends, since the two would wait for
-   * each other. Wait for `ready` before you use the page: a run may still be working there.
+   * Takes a turn in the queue for the user: the last one, or the next one with `isNext`. An existing session
+   * ends, since the two would wait for each other. Wait for `ready` before you use the page: a run may still
+   * be working there.
    */
-  function begin({ agentId = '', label = 'Using the browser' } = {}): UserBrowserSession {
+  function begin({ agentId = '', label = 'Using the browser', isNext = false } = {}): UserBrowserSession {
     end('superseded');
     const { promise: ready, resolve: markReady } = Promise.withResolvers<void>();
     const session: Session = { agentId, label, ready, markReady, done: false };
     current = session;
     broadcast();
-    const options = { capMs: limits.userSessionMs, keepPage: true };
+    const options = { capMs: limits.userSessionMs, keepPage: true, isNext };
     void queue.enqueueBrowserJob(agentId || 'user-session', hold(session), options).then((result) => {
       session.refused = 'deferred' in result;
       // Also needed here: if the session was refused or ran into its limit, nobody has called `end`.
@@ -88,7 +89,8 @@ export function createUserSessions(host: Host, queue: Queue, limits: SessionLimi
     /** The user is typing on the agents' page: runs wait until some time after the last key press. */
     noteWriting(): void {
       // Not needed if the user already has the page. While automation is paused, no run would use it anyway.
-      if (!current && !writing?.refused) writing = begin();
+      // What already waits must not take the page away from under a text, so the user comes first.
+      if (!current && !writing?.refused) writing = begin({ isNext: true });
       clearTimeout(writingEnds);
       writingEnds = setTimeout(() => {
         if (writing) end('writing-over', writing);

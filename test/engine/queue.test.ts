@@ -212,3 +212,20 @@ test("runs wait while the user types on the agents' page, and for a while afterw
   expect(login.done, 'what is written belongs to the login').toBe(false);
   service.endUserBrowserSession('login-settled', login);
 });
+
+test('a user who types between two items of the queue keeps the page', async () => {
+  const first = task();
+  let isUsed: unknown;
+  const { engine: service, sent } = engine({
+    limits: { writingMs: 200 },
+    runCycle: () => {
+      isUsed = sent('user-browser-session').at(-1);
+    },
+  });
+  void service.enqueueBrowserJob('publish', first.run);
+  const waiting = service.enqueueAgentRun('a');
+  service.noteWriting();
+  first.end();
+  await waiting;
+  expect(isUsed).toEqual({ active: false, waiting: 0 });
+});
