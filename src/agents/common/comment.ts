@@ -31,14 +31,14 @@ export interface CommentedPost {
   occasion: string;
   /** The limits that a comment must keep. */
   limits: StyleLimits & { maxChars: number };
-  /** The length that the model is asked for, where `limits` allow more. */
+  /** The length that the model is asked for, if it is shorter than `limits` allow. */
   askedChars?: number;
 }
 
 type CommentConfig = CommonConfig &
   Pick<InstagramConfig | FacebookConfig, 'replyTone' | 'agentGoal' | 'brandMentionMode' | 'mentionPhrase'>;
 
-/** Gives an empty text when the model declines, or breaks the style rules twice. */
+/** Returns an empty text if the model declines, or breaks the style rules twice. */
 export function writeComment(work: Writing<CommentConfig>, post: CommentedPost): Promise<string> {
   const { config } = work;
   const { site, by, text, limits } = post;

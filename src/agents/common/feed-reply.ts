@@ -59,7 +59,7 @@ export interface Occasion {
   engagement?: Engagement;
 }
 
-/** `kind` is what the site calls a post; `note` closes the question. */
+/** `kind` is what the site calls a post. `note` is added at the end of the question. */
 export function askForReply(
   config: CommonConfig & FeedConfig,
   kind: 'Tweet' | 'Thread',

@@ -19,9 +19,9 @@ type PickingConfig = PickConfig & {
 };
 
 /**
- * `post` is undefined when nothing fits. When the model fails, it is the first one found, unless
- * `afterReading` asks for posts that the model has read; `failure` holds the error. `standIns` are the other
- * posts worth an answer, the best first.
+ * `post` is undefined if nothing fits. If the model fails, it is the first post found, unless `afterReading`
+ * requires posts that the model has read; `failure` contains the error. `standIns` are the other posts worth
+ * an answer, the best first.
  */
 export async function pickPost<Post extends { author: string; text: string }>(
   work: Pick<Writing<PickingConfig>, 'chat' | 'config' | 'persona'>,
