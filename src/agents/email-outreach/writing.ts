@@ -47,8 +47,8 @@ const MOST_CHARS = 3_000;
 const ATTEMPTS = 2;
 
 /**
- * Empty when there is nothing specific to say to this reader; undefined when the model gives nothing usable.
- * Throws when the model does not answer.
+ * Empty if there is nothing specific to say to this reader; undefined if the model returns nothing usable.
+ * Throws if the model does not answer.
  */
 export async function writeEmail(
   work: Pick<CampaignWork, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book' | 'campaign'>,

@@ -53,7 +53,7 @@ function isFrontPage(address: string): boolean {
 
 type Named = Pick<ProspectCandidate, 'siteUrl' | 'company' | 'name'>;
 
-/** The site's domain if its front page bears their name; null if it does not, or does not load. */
+/** The site's domain if its front page contains their name; null if it does not, or does not load. */
 export async function ownDomain(
   { siteUrl, company, name }: Named,
   context: Pick<ResearchContext, 'httpsGetText' | 'unanswered'>,
