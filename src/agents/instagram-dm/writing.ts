@@ -25,7 +25,7 @@ export interface Recipient extends Research {
 
 type Writing = Work<InstagramDmConfig> & Pick<ProspectingServices, 'chat'>;
 
-/** Empty when the model gives nothing that may be sent; throws when it does not answer. */
+/** Empty if the model returns nothing that may be sent. Throws if it does not answer. */
 export function generateDm(work: Writing, recipient: Recipient): Promise<string | undefined> {
   const { conversation, reasoning, hook, candidate } = recipient;
   const { config } = work;
