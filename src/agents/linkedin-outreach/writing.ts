@@ -30,7 +30,7 @@ const MESSAGE = {
   ],
 };
 
-/** `draft` is what `writeMessage` gives. */
+/** `draft` is the result of `writeMessage`. */
 export async function generateDraft(
   work: Work<LinkedinOutreachConfig> & Pick<ProspectingServices, 'chat'>,
   { lead, profile, reasoning }: { lead: Lead; profile: Partial<Profile>; reasoning: string },
