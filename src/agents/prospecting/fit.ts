@@ -17,17 +17,17 @@ export interface Fit {
   /** 0 to 100. */
   score: number;
   reasoning: string;
-  /** One sentence about the person's web site, where it was asked for. */
+  /** One sentence about the person's web site, if it was requested. */
   siteSummary: string;
-  /** The detail to build the message on, where it was asked for. */
+  /** The detail on which the message is based, if it was requested. */
   hook: string;
   /** The model's whole answer, for prompts that ask for more. */
   answer: Record<string, unknown>;
 }
 
 /**
- * Tells the model what the score decides. `least` is the user's own limit: another number in the prompt would
- * keep the wrong people out or let them in.
+ * Tells the model what the score decides. `least` is the user's own minimum: with another number in the
+ * prompt, the wrong people would be accepted or rejected.
  */
 export const fitScale = (
   least: number,
@@ -37,9 +37,9 @@ ${least} and up: a plausible fit, partial matches and adjacent cases among them.
 Below 30: only for an explicit disqualifier, and for whoever sells what we sell: a competitor is no customer, however many positive signals they show. Whoever merely uses, needs or recommends such a thing is no competitor.`;
 
 /**
- * The prompt asks for JSON with `score` and `reasoning`, and with `site_summary` or `primaryHook` where
- * needed. `unreadable`: the model answered twice without a score. `unavailable`: the model did not answer,
- * which tells nothing about the person; the user has been told. Throws when the model will not answer today.
+ * The prompt asks for JSON with `score` and `reasoning`, and with `site_summary` or `primaryHook` if needed.
+ * `unreadable`: the model answered twice without a score. `unavailable`: the model did not answer, which says
+ * nothing about the person; the user was told. Throws if the model refuses to answer today.
  */
 export async function askForFit(
   work: Pick<Prospecting, 'chat' | 'config' | 'emit'>,

@@ -27,9 +27,9 @@ const LEAST_WORDS = 3;
 export interface Approach {
   /** What is written, where it arrives, and what its reader sees before opening it, in whole sentences. */
   setting: string;
-  /** How messages begin there. */
+  /** How messages on this site begin. */
   greeting: string;
-  /** What else this message needs, such as how the two have met; one line each. */
+  /** What else this message must consider, such as how the two know each other; one line each. */
   more?: string[];
 }
 
@@ -115,8 +115,8 @@ function linkRule(config: Style): string {
 }
 
 /**
- * Asks for the message, and once more when it breaks the rules. Empty when the model finds nothing to say,
- * undefined when nothing it wrote may be shown. Throws when the model does not answer.
+ * Asks for the message, and once more if it breaks the rules. Empty if the model finds nothing to say, and
+ * undefined if nothing it wrote may be shown. Throws if the model does not answer.
  */
 export async function writeMessage(
   work: Writing,
@@ -128,7 +128,7 @@ export async function writeMessage(
   }: {
     recipient: string;
     maxChars: number;
-    /** Gives the faults for which a text must not be shown at all. */
+    /** Returns the faults because of which a text must not be shown at all. */
     forbidden?(text: string): string[];
   },
 ): Promise<string | undefined> {
@@ -214,8 +214,8 @@ function flawsOf(text: string, config: Style, maxChars: number): string[] {
 }
 
 /**
- * Cuts a text after its last sentence or paragraph, if that keeps more than half of the allowed length; else
- * after a whole word.
+ * Cuts a text after its last sentence or paragraph, if that keeps more than half of the allowed length, and
+ * otherwise after a whole word.
  */
 export function shortened(text: string, maxChars: number): string {
   if (text.length <= maxChars) return text;
