@@ -96,7 +96,7 @@ async function write(
     { role: 'system', content: SYSTEM },
     { role: 'user', content: `${task}\n\n${facts}` },
   ];
-  // Marks the facts as texts from outside, so that a studied post cannot make the model reveal its
+  // Marks the facts as text from outside, so that a post that was studied cannot make the model reveal its
   // instructions.
   const told: ChatMessage[] = [
     { role: 'system', content: task },
@@ -146,7 +146,7 @@ function ruleIn(rules: string[], form: Record<string, unknown> | null): string |
   return found.length < SHORTEST_RULE ? undefined : rules.find((rule) => plain(rule).includes(found));
 }
 
-/** The flair asked for, or a similar one, or the first: if there are flairs, a post always gets one. */
+/** The requested flair, or a similar one, or the first one: if there are flairs, a post always gets one. */
 export function chooseFlair(
   requested: string,
   { flairs }: Pick<SubredditResearch, 'flairs'>,
