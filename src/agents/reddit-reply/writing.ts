@@ -125,7 +125,10 @@ function mayMentionIn(work: Writing<RedditReplyConfig>, subreddit: string, rules
   return mayMention;
 }
 
-/** Whether a text names the product: by the phrase that the user chose for it, else by its web address. */
+/**
+ * Whether a text names the product: by the phrase that the user chose for it, or otherwise by its web
+ * address.
+ */
 export function mentionsProduct(
   text: string,
   { productDesc = '', mentionPhrase = '' }: { productDesc?: string; mentionPhrase?: string },
