@@ -22,7 +22,7 @@ const APPROACH = {
   greeting: '"Hey", "Hey {their first name}", or no greeting at all.',
 };
 
-/** Gives what `writeMessage` gives. */
+/** Returns the result of `writeMessage`. */
 export function writeTo(
   work: Work<XDmConfig> & Pick<ProspectingServices, 'chat'>,
   recipient: Recipient,
