@@ -1,5 +1,5 @@
-// Looks twice a minute for approved texts whose time has come, and publishes them one after the other. What
-// cannot go out yet waits and says why; what failed is tried again before it is given up.
+// Checks twice a minute for approved texts whose time has come, and publishes them one after the other. Texts
+// that cannot be published yet wait and say why. Failed ones are tried again a few times.
 
 import { AGENT_PAUSED, type Engine, limitReached, TEXT_OPEN, type TimedJob } from '../engine/engine.ts';
 import { type Agent, type Ms, type ScheduledItem, todayKey } from '../shared/shared.ts';
@@ -38,7 +38,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       return takeDue(agentId);
     });
     for (const { agent, item } of due) {
-      // If the site asked for a rest during the text before, all others wait too.
+      // If the site asked for a rest while the previous text was sent, all others wait, too.
       if (!engine.siteRestOf(agent)) await publish(agent, item);
     }
   }
@@ -62,7 +62,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     );
   }
 
-  /** Items that can go out now. Those of an agent that is gone are deleted. */
+  /** Items that can be published now. Those of deleted agents are deleted. */
   function takeDue(agentId: string): { agent: Agent; item: ScheduledItem }[] {
     const isOpen = ({ id }: ScheduledItem) => engine.openTexts.has(agentId, id);
     const ready = items.of(agentId).filter((item) => mayGo(item) && !underWay.has(agentId, item.id));
@@ -112,8 +112,8 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
   }
 
   /**
-   * Counts the items that were held back on an earlier day, go out later today, and were planned before a given
-   * one. They would wait for ever if the user filled each day with newer ones.
+   * Counts the items that were held back on an earlier day, will be published later today, and were planned
+   * before the given item. They would wait forever if the user filled each day with newer ones.
    */
   function heldBefore(agentId: string, { type }: ScheduledItem): (item: ScheduledItem) => number {
     const now = Date.now();
@@ -142,7 +142,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     host.broadcastCalendarUpdate({ agentId });
   }
 
-  /** Returns the items that go out now. Where several are late, the others get new times. */
+  /** Returns the items that are published now. If several are late, the others get new times. */
   function oneByOne({ id: agentId, platform }: Agent, due: readonly ScheduledItem[]): ScheduledItem[] {
     if (due.length === 0) return [];
     const now = Date.now();

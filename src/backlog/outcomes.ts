@@ -28,7 +28,9 @@ export interface Outcome {
   lines: string[];
 }
 
-/** `item` is as it was before the attempt. A text that may be out is sent again only by the user. */
+/**
+ * `item` is the state before the attempt. A text that may have been published is sent again only by the user.
+ */
 export function afterFailure(
   item: ScheduledItem,
   failure: Failure,
@@ -36,7 +38,7 @@ export function afterFailure(
 ): Outcome {
   const { reason = '', error = 'unknown error', mayBeOut } = failure;
   const failed = { ...item, note: undefined, status: 'failed' as const, error, reason };
-  // Nothing to store: the agent's own limit is checked before every attempt, so the item just stays due.
+  // Nothing to store: the agent's own limit is checked before every attempt, so the item just waits.
   if (reason === 'daily_limit' && failure.count !== undefined) {
     return { item, lines: [`Scheduled ${label} held back. ${error}`] };
   }
@@ -48,7 +50,7 @@ export function afterFailure(
   const waitUntil = (scheduledAt: Ms) => {
     const again = new Date(scheduledAt).toLocaleString();
     const note = `${asSentence(error)} Trying again at ${again}.`;
-    // An account's limit moves the text to a new day; after any other failure it counts as late.
+    // A limit of the account moves the text to a new day. After any other failure it counts as late.
     const _plannedFor = reason === 'daily_limit' ? undefined : (item._plannedFor ?? item.scheduledAt);
     return { waiting: { ...item, scheduledAt, note, _plannedFor }, line: `Retrying ${label} at ${again}.` };
   };
