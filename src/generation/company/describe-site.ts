@@ -1,5 +1,5 @@
-// Describes a company by its web site. Its prices, address and opening hours are what strangers ask first, and
-// often stand only in the footer or on pages of their own.
+// Describes a company by its web site. Its prices, address and opening hours are what strangers ask first,
+// and are often only in the footer or on separate pages.
 
 import { describePage, type PageFacts } from './html.ts';
 import { lowered, readableText } from './markup.ts';
@@ -15,7 +15,7 @@ const PRACTICAL = [
   /opening|\bhours\b|visit|find.us|contact|kontakt|contatt|contato|öffnungszeit|anfahrt|horaire|horario|orari|アクセス/,
 ];
 
-/** `load` gives the HTML of a page, or throws. */
+/** `load` returns the HTML of a page, or throws. */
 export async function describeSite(
   url: string,
   load: (url: string, longestMs?: number) => Promise<string>,
