@@ -77,10 +77,12 @@ export function numberIn(value: unknown): number | undefined {
 export const plainIn = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 
-/** These stand in the path already; some programs repeat them in the body. */
+/** These fields are already in the path, but some programs repeat them in the body. */
 const IDS = ['agentId', 'itemId', 'messageId'];
 
-/** Throws when a body holds something else than these fields: the program would believe that it was heeded. */
+/**
+ * Throws if the body contains any other fields. Otherwise the program would believe that they had an effect.
+ */
 export function refuseOthers(body: Input, ...fields: string[]): void {
   const others = Object.keys(body).filter((name) => !fields.includes(name) && !IDS.includes(name));
   if (others.length === 0) return;
