@@ -94,7 +94,7 @@ function isBy(own: string, comments: Pick<Comments, 'hasFullNames'>) {
     isOwn === true || (own !== '' && (profile === own.toLowerCase() || isSame(author)));
 }
 
-/** Some people are known only by the number in their profile's address, which few comments show. */
+/** For some accounts only the number in the profile's address is known, and few comments show that number. */
 const hasName = (own: string, { hasFullNames }: Pick<Comments, 'hasFullNames'>) =>
   hasFullNames ? /\p{L}/u.test(own) : own !== '';
 
