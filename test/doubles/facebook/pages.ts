@@ -112,7 +112,9 @@ function conversation(facebook: FacebookDouble, post: Post): Markup {
     }`;
 }
 
-/** The address of somebody's profile, ready for a parameter. People without a name of their own have a number. */
+/**
+ * The address of a profile, ready for another parameter. Some people have only a number, and no name in it.
+ */
 const profileOf = (author: string) => (/^\d+$/.test(author) ? `/profile.php?id=${author}&` : `/${author}?`);
 
 export const comment = ({ id, author, text, created, parent }: Post): Markup =>
