@@ -7,13 +7,13 @@ import { agent, mailServer, senderAt } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
   ...(await original<object>()),
-  // A thousandth of the time that a person takes.
+  // Pauses take only a thousandth of the time.
   setTimeout: (ms = 0, value?: unknown) => new Promise((done) => setTimeout(done, ms / 1000, value)),
 }));
 
 const server = mailServer();
 let people = 0;
-/** Nobody got anything in an earlier test. */
+/** A new person, who got nothing in an earlier test. */
 const person = (name = 'bo') => `${name}@pots${people++}.example`;
 
 test('an e-mail arrives as it was written, with sender, footer and unsubscribe line', async () => {
@@ -101,7 +101,7 @@ test('a follow-up continues the conversation', async () => {
   };
   const second = await follow(1, 'A reminder');
   await follow(2, 'RE: your pots');
-  // Nobody has ever seen the subject that the second one was given.
+  // The subject "A reminder" was never sent, so this follow-up must not use it.
   await follow(3, 'A reminder', second);
   const letters = await server().letters(bo);
   expect(letters.map(({ subject }) => subject)).toEqual([
@@ -139,7 +139,7 @@ test('people who are suppressed, or already got a first e-mail, get none', async
     'already_emailed',
     'already_emailed',
   ]);
-  // Its campaign writes again after 90 days, and these have passed.
+  // The campaign now allows another e-mail after 90 days, and these have passed.
   db.updateCampaign(campaignId, { allowRecontact: true });
   const { id } = draft(null, { prospectId: earlier[1].prospectId });
   await ask('email-send-now', { agentId: 'a', messageId: id });
@@ -189,7 +189,7 @@ test('e-mails that the user has sent are sent again automatically after a short 
   expect(sending.isSending()).toBe(false);
   inbox.beforeSend = beforeSend;
   db.updateInboxAccount(account, { inbox_status: 'ready' });
-  // Another start knows nothing but what is on the disk.
+  // A new start knows only what is on the disk, so write the request directly to the database.
   const { id } = draft(person('four'));
   db.setStatus(id, 'approved');
   db.askToSend(id, false);
@@ -272,7 +272,7 @@ test('planned e-mails are sent on time, and wait while anything prevents it', as
   );
   isHeldBy(
     () => db.updateInboxAccount(account, { inbox_status: 'error' }),
-    // The next look has begun, and the last one still counts.
+    // The next check has begun, but the result of the last one is still valid.
     () => db.updateInboxAccount(account, { inbox_status: 'syncing' }),
   );
   expect(tick()).toBe(true);
@@ -372,7 +372,7 @@ test('a follow-up waits while the mailbox that has the address of a removed one 
   await ask('email-delete-account', { accountId, reassignTo: mailbox() });
   const again = mailbox('eve@shop.example');
   await ask('email-approve', { agentId: 'a', messageId });
-  // It is looked into again, and the last look was before the answer.
+  // The mailbox is being checked again, and the last check was before the answer arrived.
   const lastSync = db.getAccount(again)?.inbox_last_sync;
   db.updateInboxAccount(again, { inbox_status: 'syncing', inbox_last_sync: '2026-01-01T00:00:00.000Z' });
   await ask('email-send-all', { agentId: 'a' });
@@ -392,7 +392,7 @@ test('a follow-up also waits if the address of its mailbox has changed, since an
   await ask('email-approve', { agentId: 'a', messageId });
   const refused = { ok: false, error: expect.stringContaining('would be at ada@old.example') };
   expect(await ask('email-send-all', { agentId: 'a' })).toEqual(refused);
-  // The old address is read again, in a mailbox of its own.
+  // The old address is checked again, through its own mailbox.
   mailbox('ada@old.example');
   await ask('email-send-all', { agentId: 'a' });
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
@@ -414,7 +414,7 @@ test('an e-mail whose mailbox was removed is not sent from another address', asy
   const senders = async () =>
     (await ask('get-email-queue', { agentId: 'a' })).messages?.map(({ fromEmail }) => fromEmail);
   expect(await senders()).toEqual([null, null]);
-  // Added again, it is the same one.
+  // When the mailbox is added again, its e-mails use it again.
   mailbox('ada@work.example');
   expect(await senders()).toEqual(['ada@work.example', 'ada@work.example']);
   sending.jobs[0].run();
@@ -436,7 +436,7 @@ test('when a campaign gets another mailbox, first e-mails use it, and follow-ups
   const { id: parentMessageId, prospectId } = send(bo, { accountId });
   const followUp = draft(bo, { accountId, prospectId, parentMessageId, sequenceStep: 1 }).id;
   const first = draft(person('first'), { accountId }).id;
-  // The user corrects the mailbox while the inbox of the wrong one is read.
+  // The user corrects the mailbox while the inbox of the wrong one is being checked.
   const { beforeSend } = inbox;
   inbox.beforeSend = async (message, account) => {
     inbox.beforeSend = beforeSend;
@@ -470,7 +470,7 @@ test('e-mails planned for today keep their share of the limit, whatever else is 
     `blocked two ${kept}`,
     `blocked three ${kept}`,
   ]);
-  // The user knows better.
+  // The user may send it anyway.
   await ask('email-send-now', { agentId: 'a', messageId: ids[2] });
   expect(await outcome()).toEqual(['sending three', 'sent three']);
 });
@@ -529,7 +529,7 @@ test('a planned e-mail that was delayed for long is sent at its time of day agai
   db.setSchedule(id, '2026-03-06T16:00:00.000Z');
   user.isPaused = true;
   sending.jobs[0].run();
-  // Resumed on Sunday morning, in the night in which summer time begins there.
+  // Automation is resumed on Sunday morning, in the night in which daylight saving time begins in Boston.
   at('2026-03-08T05:00:00Z');
   user.isPaused = false;
   sending.jobs[0].run();
@@ -594,7 +594,7 @@ test('an e-mail that waits for its turn can still be taken back, postponed or st
   await ask('email-unapprove', { agentId: 'a', messageId: review });
   await ask('email-schedule-send', { agentId: 'a', messageId: plan, whenMs: 4e12 });
   await ask('email-skip', { agentId: 'a', messageId: skip });
-  // Whatever the user signs off again later has lost its place.
+  // An e-mail that the user approves again later has lost its place in the queue.
   await ask('email-approve', { agentId: 'a', messageId: review });
   expect(await ask('email-send-cancel', undefined)).toEqual({ ok: true, dropped: 1 });
   reading.resolve();
