@@ -327,13 +327,14 @@ test.each<[CampaignOutlook, RegExp]>([
   ],
   [
     { kind: 'searching', trouble: 'No language model answers.' },
-    /^Looks for people now.* The last search brought nobody new: No language model answers\.$/,
+    /^Looks for people now.* The last search brought nobody new\./,
   ],
 ])('a card says what its campaign is doing: %j', async (outlook, text) => {
   await open([campaign('c1', { outlook })]);
   await main.reads('.campaign-card .outlook', text);
   await main.click('.campaign-card .open');
   await main.reads('.campaign-head .outlook', text);
+  if (outlook.trouble) await main.reads('.campaign-head .outlook', /No language model answers\.$/);
 });
 
 test('the tab starts with its overview, and pressing a button on a card does not open the card', async () => {

@@ -29,5 +29,5 @@ export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook
     manual: 'Looks for nobody by itself: press "Find prospects".',
     done: 'Everybody on its list is done.',
   }[kind];
-  return trouble ? `${next} The last search brought nobody new: ${trouble}` : next;
+  return trouble ? `${next} The last search brought nobody new.` : next;
 }

@@ -63,7 +63,7 @@ export const campaignHead = region(() => {
         )}
       </span>
     </div>
-    <p class="outlook">${outlookText(campaign)}</p>
+    <p class="outlook">${outlookText(campaign)} ${campaign.outlook?.trouble}</p>
   </header>`;
 });
 
