@@ -82,7 +82,7 @@ const content = () => html`<div class="assistants">
 </div>`;
 
 const connecting = ({ commands }: Status) => html`<section class="connecting">
-  <p>Run one of these once, in any terminal:</p>
+  <p>Install <code>tarvo-connector</code>, which does not come with Tarvo AI. Then run one of these once, in any terminal:</p>
   ${(Object.keys(NAMES) as Assistant[]).map(
     (assistant) => html`<div class="command">
       <code>${commands[assistant]}</code>
