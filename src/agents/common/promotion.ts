@@ -1,5 +1,5 @@
-// Finds rules against speaking of one's own products. Usual wordings are known here; the model finds the
-// others when it reads the rules before it writes a post (`reddit-post/writing.ts`).
+// Finds rules that forbid promoting one's own products. The usual wordings are known here. The model finds
+// the others when it reads the rules before it writes a post (`reddit-post/writing.ts`).
 
 const PROMOTION = [
   'self[ -]?promo\\w*',
