@@ -39,7 +39,7 @@ export const NOBODY =
 export interface Search {
   /** The e-mails that were drafted for people found in this run. */
   drafts: string[];
-  /** What kept the run from finding somebody. */
+  /** Why the run found nobody. */
   obstacle?: string;
 }
 
@@ -76,7 +76,7 @@ export async function runCycle(given: EmailWork): Promise<Search> {
   try {
     await draftDueFollowUps(work, isLate);
     if (!isLate()) outcome = await workFor(() => asItIsNow(work, campaign), isLate);
-    // Who has not asked for people is not told each time that there are none.
+    // Only a user who asked for people is told that there are none.
     const isAwaited = config.force && config.prospectsOverride !== 0 && campaign.source === 'organic';
     if (isAwaited && outcome.isComplete) obstacle ??= NOBODY;
   } catch (error) {
