@@ -110,7 +110,7 @@ export async function writeReply(
   return writeInStyle(work, messages, { maxSentences: 3 }, plainText, { answered });
 }
 
-/** Whether replies in this community may name the product, and still do so today. */
+/** Whether replies in this community may name the product at all, and whether they still may do so today. */
 function mayMentionIn(work: Writing<RedditReplyConfig>, subreddit: string, rules: string): boolean {
   const rule = ruleAgainstPromotion(rules.split('\n'));
   if (rule) {
