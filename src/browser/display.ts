@@ -145,7 +145,7 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
     isOnScreen: (which) => which === displayed && bounds !== null && !heldBack,
     holdBack(on) {
       heldBack = on;
-      // The picture that is left after the task must not be one of somebody else's work.
+      // The picture that stays visible after the task must not show the work of another task.
       if (on) {
         screen()
           .then((ready) => ready?.forgetPicture())
