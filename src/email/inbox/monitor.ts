@@ -246,7 +246,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
 const isLoginRefused = ({ authenticationFailed, serverResponseCode = '', response = '' }: SyncFailure) =>
   authenticationFailed === true &&
   !['UNAVAILABLE', 'INUSE', 'LIMIT', 'SERVERBUG'].includes(serverResponseCode) &&
-  // Gmail, while other mail programs are connected.
+  // Gmail refuses logins while too many other mail programs are connected.
   !/(?:too many|maximum).{0,30}connections/i.test(response);
 
 const inboxLoginOf = (account: StoredEmailAccount): string =>
