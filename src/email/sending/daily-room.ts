@@ -51,8 +51,8 @@ export function createDailyRoom(
       remainingToday(account) - (planned().get(placeOf(account.id, Date.now())) ?? 0),
 
     /**
-     * Finds times for several e-mails in a row: each gets the first working day from `time` on with room, at
-     * the same hour.
+     * Finds times for several e-mails at once: each gets the first working day from `time` on that has room,
+     * at the same hour.
      */
     spread() {
       const counts = planned();
