@@ -121,7 +121,7 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       return row ? complete(row) : null;
     },
 
-    /** Notes why a search brought nobody new; null when it did, or begins. */
+    /** Stores why a search found nobody new; null if it found somebody, or has just begun. */
     noteSearch(id: string, foundNobody: string | null): void {
       getDb().run('UPDATE campaigns SET found_nobody = ? WHERE id = ?', foundNobody, id);
     },

@@ -42,7 +42,7 @@ export function createSuppression({ getDb }: Connection) {
     profilesOfOptedOut: (since: string) =>
       getDb().all<{ url: string; name: string | null }>(PROFILES_OF_OPTED_OUT, since),
 
-    /** The LinkedIn profiles that the user's lists give for an address. */
+    /** The LinkedIn profiles that belong to an address, according to the user's lists. */
     linkedinProfilesOf: (email: unknown): string[] =>
       getDb()
         .all<{ url: string }>(PROFILES_OF, { email: normEmail(email) })
