@@ -179,7 +179,10 @@ export interface Engine
   claimTarget(agent: Agent, draft: NewDraft): boolean;
   /** Releases the posts that these drafts reserved, since they will not be sent any more. */
   giveBack(draftIds: string[]): void;
-  /** Enters the agent's present account for a draft whose text was written anew. */
+  /**
+   * Call this when the text of a draft was written again: the draft then belongs to the agent's current
+   * account.
+   */
   writtenAnew(agentId: string, draftId: string): void;
   /** Marks the agent as working, for work outside of runs. The returned function ends that. */
   holdAgent(agentId: string): () => void;

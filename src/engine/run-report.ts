@@ -133,7 +133,10 @@ export function wordsFor(
 
 export const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';
 
-/** Why the run broke off, or why nothing came of it, for the agent's card. A banner asks for a missing login. */
+/**
+ * Why the run was interrupted, or had no result, for the agent's card. A missing login is shown in a banner
+ * instead.
+ */
 export function reasonsOf(
   report: RunReport,
   end: { killed: boolean; stopped: boolean },

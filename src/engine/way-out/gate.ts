@@ -23,7 +23,7 @@ export interface GateOptions {
   way?: Way;
   /** When the user asked for this planned text. Only reasons that began later can hold it back. */
   askedAt?: Ms;
-  /** What the user reads while the agent is paused. */
+  /** The message to the user while the agent is paused. */
   pausedText?: string;
   /** For texts with an editor: the text waits while the user is editing it. */
   textId?: string;

@@ -63,7 +63,7 @@ export function askForRest(...question: Parameters<typeof restFor>): void {
   if (rest) throw new SendError(rest.sentence, ACCOUNT_RESTS);
 }
 
-/** The site limits or challenges the account. */
+/** Whether the error means that the site limits or challenges the account. */
 export const isSiteLimit = (error: unknown): boolean =>
   error instanceof RateLimitError || (error instanceof SendError && error.code === 'rate-limited');
 
