@@ -9,7 +9,7 @@ const LONGEST_FOOTER = 600;
 const LONGEST_PAGE = 1_200;
 const FURTHER_MS = 5_000;
 
-/** Links to prices, and to where and when the company can be visited. */
+/** Links to prices, opening hours and directions. */
 const PRACTICAL = [
   /pric|\brates\b|\bfees\b|preis|tarif|\bprix\b|precio|prezz|listino|preço|cennik|prijz|prijs|料金|价格/,
   /opening|\bhours\b|visit|find.us|contact|kontakt|contatt|contato|öffnungszeit|anfahrt|horaire|horario|orari|アクセス/,

@@ -115,7 +115,7 @@ async function untilDrawn(page: Page): Promise<void> {
   }
 }
 
-/** The page without what nobody reads, which often makes up most of it. */
+/** The page without scripts, styles and drawings, which often make up most of it. */
 function readHtml(_: Dom, longest: number): string {
   const copy = document.documentElement.cloneNode(true) as HTMLElement;
   for (const element of copy.querySelectorAll('script, style, svg')) element.remove();

@@ -18,7 +18,7 @@ export interface ReplyEnvelope {
   /** Empty when the model declined. */
   reply: string;
   reason: string;
-  /** The answer cannot be read, and so says nothing about the post. */
+  /** The answer cannot be read, so it says nothing about the post. */
   isUnreadable?: true;
 }
 
