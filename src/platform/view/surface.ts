@@ -47,7 +47,7 @@ export interface Surface {
   /** Returns the size that is left for the view. Null removes everything from the page. */
   place(area: Area | null, look?: Look): { width: number; height: number };
   draw(jpeg: string): Promise<void>;
-  /** The last picture is not left in place any more. */
+  /** After this, the last picture is not shown in place of the view any more. */
   forgetPicture(): void;
   setCursor(cursor: string): void;
   /** The user has clicked or typed where only scrolling is possible now. */
