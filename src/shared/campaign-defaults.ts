@@ -8,7 +8,7 @@ export const EMAIL_TONE = 'warm and direct';
 /** A shorter description says too little about a business, or about whom to write to. */
 export const LEAST_DESCRIPTION = 20;
 
-/** Stands for a first e-mail of which the user wants nothing special. */
+/** The hint for a first e-mail without special wishes of the user. */
 export const FIRST_EMAIL_HINT = 'initial cold email';
 
 export const DEFAULT_SEQUENCE: EmailSequenceStep[] = [

@@ -1,4 +1,4 @@
-/** Ends a text of which only the beginning is known. */
+/** Added to a text that was cut. */
 export const CUT = ' [… cut here]';
 
 /**

@@ -3,7 +3,7 @@
 import type { Ms } from './records/records.ts';
 import { HOUR } from './time.ts';
 
-/** Later than this after its time, a text is delayed. */
+/** A text that is this much late counts as delayed. */
 export const DELAYED = 2 * HOUR;
 
 /**

@@ -1,6 +1,6 @@
 import type { IpcResult } from './requests/request.ts';
 
-/** Something has changed since the user saw it, so what they ask for may no longer be what they mean. */
+/** Something has changed since the user saw it, so their request may no longer be what they want. */
 export class StaleError extends Error {}
 
 /** Turns an error of the handler into a refusal with its message, plus the members of `more`. */

@@ -5,5 +5,5 @@ export const HOUR = 60 * MINUTE;
 export const DAY = 24 * HOUR;
 export const WEEK = 7 * DAY;
 
-/** The moment that a text names; 0 where there is none. */
+/** The time in a text, in milliseconds; 0 if there is none. */
 export const momentOf = (text: string | null | undefined): number => Date.parse(text ?? '') || 0;

@@ -280,7 +280,7 @@ export interface AgentAutomation {
   healthReason?: string | null;
   /** Why the last run did nothing; undefined when it did something. */
   idleReason?: string;
-  /** Why the last run broke off; absent when it came to its end. */
+  /** Why the last run was interrupted; absent if it was completed. */
   breakReason?: string;
   /** When the user paused the agent. Texts that they approved wait as well. */
   pausedAt?: Ms | null;

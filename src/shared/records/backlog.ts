@@ -55,7 +55,7 @@ export interface DraftContext {
 
   // the user's own post
   topic?: string;
-  /** No topic is known, and `topic` only says so. */
+  /** There is no topic, and the text in `topic` only says so. */
   hasNoTopic?: true;
   sourceRef?: string;
   commitSha?: string;

@@ -68,7 +68,10 @@ export interface ScrapedSite {
   ogSiteName: string;
   headings: string[];
   bodyText: string;
-  /** From its footer and its pages on prices and visits: what strangers ask first often stands there. */
+  /**
+   * Texts from the site's footer and from its pages on prices and visits. Strangers often ask about these
+   * first.
+   */
   practical?: string;
 }
 

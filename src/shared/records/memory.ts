@@ -38,7 +38,7 @@ export interface FeedbackEntry {
   postUrl?: string;
   postTitle?: string;
   author?: string;
-  /** It tells what happened, but not why: no rule follows from it. */
+  /** The entry says what happened, but not why, so no rule can be derived from it. */
   isUnexplained?: boolean;
   /** Kept as an example of how to write. */
   pinned?: boolean;

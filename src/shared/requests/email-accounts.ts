@@ -39,7 +39,7 @@ export interface ListedEmailAccount extends EmailAccount {
   /** How many e-mails may be sent today, and how many of them are left. */
   effectiveCap: number;
   remainingToday: number;
-  /** How many are left for e-mails without a planned time. */
+  /** How many e-mails without a planned time may still be sent today. */
   unplannedToday: number;
 }
 

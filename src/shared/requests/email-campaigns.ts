@@ -147,7 +147,7 @@ export interface EmailCampaign {
   updated_at: string;
   launched_at: string | null;
   completed_at: string | null;
-  /** Why the last search brought nobody new; null when it did, or is under way. */
+  /** Why the last search found nobody new; null if it found somebody, or is still running. */
   found_nobody: string | null;
   settings: CampaignSettings | null;
   contextSnapshot: ContextSnapshot | null;
@@ -168,7 +168,7 @@ export interface CampaignOutlook {
   at?: Ms;
   /** Number of people who wait, or who were found today. */
   count?: number;
-  /** Why the last search brought nobody new, if nothing else keeps the campaign from its work. */
+  /** Why the last search found nobody new, unless the campaign has a more important problem. */
   trouble?: string;
 }
 

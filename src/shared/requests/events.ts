@@ -135,7 +135,7 @@ export const events = {
     waitingForUser?: boolean;
     /** Why the run did nothing. Sent at the end of the run. */
     idleReason?: string;
-    /** Why the run broke off; sent when it ends. */
+    /** Why the run was interrupted; sent when it ends. */
     breakReason?: string;
     schedulerOn?: boolean;
     nextRunAt?: number | null;

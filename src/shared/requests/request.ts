@@ -34,8 +34,8 @@ export interface RequestSpec<
 interface Naming<Payload, Answer, IsOpen extends boolean> {
   as<const Method extends string>(method: Method): RequestSpec<Payload, Answer, Method, IsOpen>;
   /**
-   * As `as`, for a request that nothing in this version sends. It stays, since programs that were written for
-   * an earlier version may send it.
+   * Like `as`, for a request that this version never sends. It is kept for programs that were written for an
+   * earlier version.
    */
   unsentAs<const Method extends string>(method: Method): RequestSpec<Payload, Answer, Method, IsOpen>;
   internal(): RequestSpec<Payload, Answer, null, IsOpen>;
