@@ -31,7 +31,7 @@ const WRITTEN_BY_PEOPLE = [
 
 /** The site restricts the account. Anything that agents do there now makes it worse. */
 export class RestrictionError extends Error {
-  /** Only invitations have reached their limit. */
+  /** Only the limit for invitations was reached. */
   readonly ofInvitations: boolean;
 
   /** `phrase` is what the site says. */
