@@ -62,8 +62,8 @@ export async function executeReply(
     );
   }
   let isAnswered = await hasAnswered(page, index, own);
-  // Below a post with hundreds of comments, only the user's profile shows whether one is theirs. It does not
-  // show whom they answered, which a user who sends the text knows.
+  // Below a post with hundreds of comments, only the user's profile shows whether one is theirs. The profile
+  // does not show whom they answered, but a user who sends the text by hand knows that.
   if (!isAnswered && !isWhole && isForPost && own && mustBeSure) {
     isAnswered = await hasCommented(page, postUrl, own);
     if (!isAnswered) await openPost(page, newestFirst(postUrl));
