@@ -3,11 +3,11 @@
 
 /** The error of a failed publication, with a note about the text in the composer. */
 export interface PublishingError extends Error {
-  /** Absent when nothing was left. */
+  /** Absent if no text was left in the composer. */
   draftDiscard?: {
-    /** What became of the text, for the log. */
+    /** What happened to the text, for the log. */
     told: string;
-    /** The text may still stand there. */
+    /** The text may still be in the composer. */
     isLeft: boolean;
   };
 }
