@@ -27,7 +27,7 @@ export function dovecotSettings({
 }: DovecotOptions): string {
   const isRoot = owner.uid !== undefined;
   const me = userInfo();
-  // Dovecot takes no number for a group.
+  // Dovecot accepts a group only by its name.
   const group = execFileSync('id', ['-gn'], { encoding: 'utf8' }).trim();
   const own = `
 default_internal_user = ${me.username}
