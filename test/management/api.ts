@@ -17,7 +17,7 @@ export async function apiFor(agents: object[], others: Handlers = {}) {
   return { ...builder, ...(await serve(builder.host, { ...builder.handlers, ...others })) };
 }
 
-/** No agent is at work, and nothing keeps a text here. */
+/** No agent is working, and nothing delays a text. */
 export const IDLE: ManagementServices['engine'] = {
   runStateOf: () => ({ state: 'none', note: '' }),
   heldThen: () => undefined,
