@@ -59,7 +59,7 @@ export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}, i
 
 THE PRODUCT
 ${productOf(work) || 'See who you are.'}${persona.proofPoints ? `\nProof points: ${persona.proofPoints}` : ''}${persona.offer ? `\nDefault offer: ${persona.offer}` : ''}
-This is the only truth about it. Never claim more: no other features, results, customers or prices than stand here.`,
+This and what is said of you above is all that is true about it. Never claim more: no other features, results, customers or prices.`,
 
     `THE SITUATION
 ${priorThread ? FOLLOW_UP : isListed ? TO_LISTED : FIRST}

@@ -62,7 +62,7 @@ const noteRules = ({ config, persona, memoryFile }: Work<LinkedinOutreachConfig>
 
 WHAT YOU MAKE
 ${productOf({ config, persona }) || 'See who you are.'}
-This is the only truth about it. Never claim more.
+This and what is said of you above is all that is true about it. Never claim more.
 
 You invite somebody on LinkedIn to connect, and add a note. They read it beside your name and decide in two seconds.
 ${config.messageGoal ? `What you hope for once you know each other: ${config.messageGoal}. The note asks for nothing yet.\n` : ''}Tone: ${config.dmTone}. Write like one person to another.
