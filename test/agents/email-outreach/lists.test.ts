@@ -142,7 +142,7 @@ test.each(['company', 'contact'] as const)(
   async (listType) => {
     const row = { company: 'Pots', contactName: 'Anna Weber', domain: 'acme.example' };
     const { work, answers, outcomes } = listOf([row], { listType });
-    answers.own = '{"name": null, "addresses": [], "ownsDomain": false}';
+    answers.own = '{"name": null, "addresses": [], "ownsDomain": "false"}';
     await workOnNextRow(work);
     expect(outcomes()).toEqual(["no_email: Couldn't find a verified email for Anna Weber"]);
   },

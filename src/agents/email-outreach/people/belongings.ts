@@ -53,7 +53,8 @@ export async function ownContacts(
   if (!answer || !('name' in answer || 'addresses' in answer)) return 'unreadable';
   const own = addressesOf(answer.addresses, shown);
   const owner = personIn(answer, [...passages, ...said.split('\n'), ...shown.map(({ beside }) => beside)]);
-  if (answer.ownsDomain === false) {
+  // Small models put the word in quotes.
+  if (/^(false|no)$/i.test(String(answer.ownsDomain))) {
     leaveSite(candidate);
     return { contacts: { ...contacts, emails: own, owner }, words: words && `${OF_OTHERS}\n${words}` };
   }
