@@ -42,7 +42,7 @@ const comments = () => setup.facebook.by('ada').map(({ text, parent }) => ({ tex
 const send = (text = TEXT, release = async () => {}, url = address(posts[0])) =>
   facebook.executeComment(setup.page, url, { text, release }, { own: 'Ada' });
 
-test('groups, searches, the home feed and reels are read, also what comes while scrolling', async () => {
+test('groups, searches, the home feed and reels are read, including posts that load while scrolling', async () => {
   const { page } = setup;
   const [first, , second, reel, pinned] = posts;
   expect(await facebook.readGroup(page, GROUP)).toEqual([
@@ -72,7 +72,7 @@ test('groups, searches, the home feed and reels are read, also what comes while 
   expect(further.some((post) => !isKnown(post))).toBe(true);
 });
 
-test('strangers get to the login page, and too many requests mean a rest', async () => {
+test('a logged-out account gets the login page, and too many requests mean a rest', async () => {
   const { page } = setup;
   setup.facebook.trouble = { tooManyRequests: true };
   await expect(facebook.readGroup(page, GROUP)).rejects.toMatchObject({ name: 'RateLimitError' });
@@ -89,7 +89,7 @@ test('strangers get to the login page, and too many requests mean a rest', async
 });
 
 test.each<Trouble>([{}, { hasNoButton: true }, { takesAtOnce: 5 }, { asks: true, chat: true }])(
-  'with %j a comment stands below its post as one text',
+  'with %j a comment is published below its post as one text',
   async (trouble) => {
     setup.facebook.trouble = trouble;
     await send();
@@ -98,7 +98,7 @@ test.each<Trouble>([{}, { hasNoButton: true }, { takesAtOnce: 5 }, { asks: true,
   },
 );
 
-test('on a slow page a comment finds its place, is found again, and gets no second one', async () => {
+test('on a slow page a comment is written and found, and no second one is written', async () => {
   await drawLate(setup.page, 'main');
   await send();
   expect(await facebook.findComment(setup.page, address(posts[0]), TEXT, 'Ada')).toEqual({});
@@ -106,7 +106,7 @@ test('on a slow page a comment finds its place, is found again, and gets no seco
   expect(await facebook.readReels(setup.page)).toHaveLength(1);
 });
 
-test('a post that opens above its author’s page gets the comment, and not the one behind it', async () => {
+test('a comment goes to the post that was opened, and not to one in the background', async () => {
   setup.facebook.posts.length = 0;
   const [, second] = setup.facebook.write(`
 - otto, 1h ago: The first of two posts on my own page, and this one stands in the background.
@@ -116,7 +116,7 @@ test('a post that opens above its author’s page gets the comment, and not the 
   expect(comments()).toEqual([{ text: SENT, parent: second.id }]);
 });
 
-test('reels take comments once their box is open, and several lines stay one comment', async () => {
+test('a reel can be commented on after its box was opened, and several lines stay one comment', async () => {
   const [, , , reel] = posts;
   const url = `https://www.facebook.com/reel/${reel.id}/`;
   await send('One line.\nAnother one.', undefined, url);
@@ -128,7 +128,7 @@ test.each<[Trouble, string]>([
   [{ loses: 'click' }, 'comment not confirmed — text still in box after submit'],
   [{ refuses: true }, 'Facebook did not take the comment'],
   [{ loses: 'comment' }, 'comment not confirmed — Facebook does not show it below the post'],
-])('%j is no comment', async (trouble, message) => {
+])('with %j no comment is reported as sent', async (trouble, message) => {
   setup.facebook.trouble = trouble;
   // The post itself contains the same words.
   posts[0].text += ` ${SENT}`;
@@ -137,7 +137,7 @@ test.each<[Trouble, string]>([
   expect(await facebook.findComment(setup.page, address(posts[0]), TEXT, 'Ada')).toBe('not-there');
 });
 
-test('what may not go out at the last moment is taken out of the box', async () => {
+test('a comment that is refused at the last moment is removed from the box', async () => {
   await expect(send(TEXT, () => Promise.reject(new Error('Stopped.')))).rejects.toThrow('Stopped.');
   expect(comments()).toEqual([]);
   const box = '[aria-label^="Write a comment"]';
@@ -160,7 +160,7 @@ test('somebody is known by the number of their profile as well', async () => {
   expect(await facebook.findComment(setup.page, address(posts[0]), 'By hand.', own)).toEqual({});
 });
 
-test('a comment is found among those that the site folds away', async () => {
+test('a comment is found among those that the site collapses', async () => {
   const [first] = posts;
   for (let count = 0; count < 9; count++)
     setup.facebook.post('otto', `Answer number ${count}.`, first.id).likes = 9;
@@ -182,12 +182,12 @@ test.each([
   [`${SITE}/stories/123/?fbid=1`, undefined, 'fb:123'],
   [`${SITE}/ann.lee`, undefined, 'fb:/ann.lee'],
   ['https://facebook.com.example/ann/posts/1', undefined, 'fb:1'],
-])('%s is the post %s with the key %s', (url, permalink, key) => {
+])('%s has the address %s and the key %s', (url, permalink, key) => {
   expect(permalinkOf(url)).toBe(permalink);
   expect(facebook.postKey({ permalink: url })).toBe(key);
 });
 
-test('posts without an address are known by their author and how they begin', () => {
+test('posts without an address are identified by their author and their first words', () => {
   const post = { author: 'Ann', text: 'x'.repeat(120) };
   const key = facebook.postKey(post);
   expect(key).toMatch(/^fbh:[0-9a-f]{16}$/);
@@ -198,7 +198,7 @@ test('posts without an address are known by their author and how they begin', ()
 test.each([
   ['A sentence that is long enough to be worth a comment… See more', /comment \[… cut here\]$/],
   ['Zu kurz', undefined],
-])('of the text %j %s is left', (message, text) => {
+])('the text %j is read as %s', (message, text) => {
   const links = [
     { url: `${SITE}/groups/12/`, text: 'A group' },
     { url: `${SITE}/groups/12/user/5/`, text: 'Ann Lee' },
