@@ -64,7 +64,7 @@ export interface ViewScreen {
   hide(): Promise<void>;
   /** Removes the view, but leaves its last picture in the area. */
   rest(measured: MeasuredArea): Promise<void>;
-  /** From now on `rest` leaves no earlier picture in the area. */
+  /** After this, `rest` does not show the earlier picture any more. */
   forgetPicture(): void;
   /** A text next to the link to the browser's own window. */
   setHint(hint: string): void;
@@ -91,7 +91,7 @@ interface Shown {
   crashed: boolean;
   /** The size of the pictures, in pixels of the screen. */
   size: { width: number; height: number };
-  /** Size for which the page is laid out, in its own pixels. */
+  /** The size of the page's layout, in its own pixels. */
   layout: { width: number; height: number };
   still: StillWatch;
 }
