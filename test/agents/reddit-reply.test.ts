@@ -530,7 +530,7 @@ test('nobody is answered in a subreddit that forbids AI texts', async () => {
   expect(agent.lines()).toContainEqual(expect.stringMatching(/forbids what an AI wrote/));
 });
 
-test('where a community forbids promotion, the product is not named', async () => {
+test('a reply does not name the product if the community forbids promotion', async () => {
   const { rules } = communities[0];
   rules.push({ name: 'No self-promotion', text: 'Not even in comments.' });
   onTestFinished(() => void rules.pop());

@@ -64,7 +64,7 @@ test('texts that the user planned are published on time, although an agent posts
   expect(left).toHaveLength(2 * 5);
 });
 
-test('where the user plans more each day than the limit allows, what was planned first goes first', async () => {
+test('if more texts are planned than the daily limit allows, those planned first are published first', async () => {
   const { pass, left, ask } = life(
     replier('a', { platform: 'linkedin-post', schedulerOn: false, postLimitPerDay: 2 }),
     1,

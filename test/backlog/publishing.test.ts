@@ -249,7 +249,7 @@ test('stopping the agent while it types a planned text keeps the text, clearing 
   expect([store.loadScheduledBacklog().a, site.texts]).toEqual([[], []]);
 });
 
-test('a text that the user stopped while it was typed is not sent later by itself', async () => {
+test('a text that the user stopped while it was being typed is not sent automatically later', async () => {
   const { site, ask, tick, store, engine } = backlogOf();
   site.beforeSending = () => engine.stopRun('a');
   await ask('save-scheduled-item', { agentId: 'a', item: planned('1') });

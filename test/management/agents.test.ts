@@ -286,7 +286,7 @@ test.each<[object, string]>([
   expect(() => buildAgentConfig(input)).toThrow(new Error(error));
 });
 
-test('whoever passes an unknown field hears which ones this kind of agent has', () => {
+test('an unknown field is refused with the fields that this kind of agent has', () => {
   const build = () => buildAgentConfig({ platform: 'twitter-post', name: 'Ada' });
   expect(build).toThrow(
     /^Unknown agent configuration field: name\. Known are platform, personaName, .*topics/,

@@ -373,7 +373,7 @@ test.each([
   ['PATCH', 'pending/1', { title: 'New', text: 'New' }],
   ['PATCH', 'scheduled/2', { content: 'New', scheduledAt: 9e12 }],
   ['POST', 'scheduled/2/reschedule', { scheduledAt: 8e12, content: 'New' }],
-])('%s %s refuses what it does not know, and does nothing', async (method, path, body) => {
+])('%s %s refuses unknown fields, and does nothing', async (method, path, body) => {
   const { api, store } = await drafts([linkedIn()], { p: [draft('1')] });
   store.saveScheduledBacklog({ p: [{ ...draft('2'), agentId: 'p', scheduledAt: 9e12 }] });
   const stored = () => structuredClone([store.loadPendingBacklog(), store.loadScheduledBacklog()]);

@@ -107,7 +107,7 @@ test.each([
   expect(changed).toEqual([]);
 });
 
-test('a program that asks for what is not there hears what it can ask for', async () => {
+test('a request to an unknown address is answered with the known ones', async () => {
   const { ask } = await server();
   const { answer } = await ask('GET', '/');
   expect(answer).toMatchObject({ routes: expect.arrayContaining(['GET /v1/status']) });

@@ -147,7 +147,7 @@ test('a comment that is refused at the last moment is removed from the box', asy
   await expect(send()).rejects.toMatchObject({ message: 'comment box not found' });
 });
 
-test('somebody is known by the number of their profile as well', async () => {
+test('a person is also recognised by the number of their profile', async () => {
   setup.facebook.post('100048213', 'By hand.', posts[0].id);
   const own = '100048213';
   const sending = facebook.executeComment(

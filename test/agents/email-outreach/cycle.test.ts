@@ -219,7 +219,7 @@ it('does not blame the model for a site that is down', async () => {
   expect(outcomes).toEqual(['spared', 'not_loaded', 'spared']);
 });
 
-it('tells whoever tries it out why there is nobody, and its campaign until the next search', async () => {
+it('a search without a result says why, in a trial and on the campaign until the next search', async () => {
   const agent = agentWith(TWO);
   const told = () => agent.emails.activeOrganicCampaigns('a')[0]?.found_nobody;
   const find = () =>

@@ -38,7 +38,7 @@ test('e-mails planned for a suppressed address are not sent, not even when it is
   expect(told).toEqual(['outreach-email-updated', 'calendar-updated']);
 });
 
-test('who is removed from the list may still be on the one for LinkedIn', async () => {
+test('a person who is removed from the list may still be on the one for LinkedIn', async () => {
   const db = temporaryEmails();
   const { campaignId } = campaignIn(db);
   const person = (name: string, rowIndex: number) => ({
