@@ -35,10 +35,12 @@ describe('which messages are shown', () => {
   test('all open ones, and the latest of the others', () => {
     const open = [message(99), message(98, { status: 'approved' })];
     expect(ids(limitResolved([...sent, ...open]))).toEqual([...ids(sent.slice(0, 20)), 99, 98]);
-    const here = new Set([1, 2, 3]);
+    const here = new Map([1, 2, 3].map((id) => [id, 'approved'] as const));
     expect(ids(limitResolved(sent, here))).toEqual([...ids(sent.slice(0, 17)), 3, 2, 1]);
     expect(rankOf(sent[0], here)).toBe(2);
-    expect(rankOf(sent[24], here)).toBe(0);
+    expect(rankOf(sent[24], here), 'where it was').toBe(
+      rankOf(message(1, { status: 'approved' }), new Map()),
+    );
   });
 
   test('which ones can be sent together', () => {
@@ -361,6 +363,7 @@ test('the state of a message is shown while it is being sent, and its position d
   const tell = (phase: 'sending' | 'sent' | 'failed', error?: string) =>
     main.send('outreach-send-progress', { phase, messageId: 2, handle: 'p2', remaining: 0, error });
   await main.page.waitForSelector(current);
+  expect(await texts()).toEqual(['Text 3', 'Text 1', 'Text 2']);
   const reads = main.count('getOutreachQueue');
   await tell('sending');
   await main.reads(`${row(2)} .status`, 'Sending…');
@@ -381,7 +384,7 @@ test('the state of a message is shown while it is being sent, and its position d
   await main.reads('.toast', /^DM to .* sent ✓$/);
   // The list is loaded again only at the end of an attempt, and only once for two ends close together.
   expect(main.count('getOutreachQueue')).toBeLessThanOrEqual(reads + 2);
-  expect(await texts()).toEqual(['Text 3', 'Text 2!', 'Text 1']);
+  expect(await texts()).toEqual(['Text 3', 'Text 1', 'Text 2!']);
 });
 
 test('a message that is edited while it waits is sent with the new text, or not at all', async () => {

@@ -11,7 +11,8 @@ interface Place {
 
 /**
  * After the change, the first element of `held` that still exists is at the same place on the screen as
- * before. If the list is too short to scroll there, empty space is added until the mouse leaves.
+ * before. If the list is too short to scroll there, empty space is added until the mouse leaves, or the user
+ * clicks somewhere else.
  */
 export function inPlace(held: Find[], { list, scroller = list }: Place, change: () => void): void {
   const top = (find: Find) => find()?.getBoundingClientRect().top;
@@ -30,6 +31,8 @@ export function inPlace(held: Find[], { list, scroller = list }: Place, change: 
   list.style.setProperty(missing < 0 ? 'padding-top' : 'padding-bottom', `${Math.abs(missing)}px`);
   scroller.scrollTop += tooLow();
   list.addEventListener('pointerleave', onLeave, { once: true });
+  const onClick = ({ target }: Event) => list.contains(target as Node) || closeUp(list);
+  document.addEventListener('click', onClick, { capture: true, once: true });
 }
 
 const onLeave = ({ currentTarget }: Event) => closeUp(currentTarget as HTMLElement);

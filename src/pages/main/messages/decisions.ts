@@ -8,7 +8,7 @@ import { isBounce } from '../bounce.ts';
 import { type saveDraftFeedback, saveDraftFeedback as saveFeedback } from '../learnings/learnings.ts';
 import { decided } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { drawMessage, findMessage, keyOf, sending } from './known-messages.ts';
+import { drawMessage, findMessage, keepPlace, keyOf, sending } from './known-messages.ts';
 import { addressOf } from './people.ts';
 import { refreshMessages } from './refresh.ts';
 
@@ -76,7 +76,7 @@ export async function markSent(id: number): Promise<void> {
   const question = `Mark this DM to ${addressOf(message)} as sent? Use this only if you already sent it outside Tarvo.`;
   if (!(await confirmDialog(question, { yes: 'Mark as sent', careful: true }))) return;
   if (!(await isDone(tarvo.markOutreachSent(requestOf(message)), 'Could not mark this DM as sent.'))) return;
-  sending.done.add(id);
+  keepPlace(id);
   decided(keyOf(id));
   await refreshMessages();
 }

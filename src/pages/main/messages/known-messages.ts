@@ -1,6 +1,11 @@
 // The page's copy of the messages, and which of them are being sent. The main process reports every change.
 
-import { answerTo, type LiveAgent, type OutreachMessage } from '../../../shared/shared.ts';
+import {
+  answerTo,
+  type LiveAgent,
+  type MessageStatus,
+  type OutreachMessage,
+} from '../../../shared/shared.ts';
 import { agentsInView, drawItems, drawQueue, drawQueueBar } from '../queue/queue.ts';
 import { isOpen, visibleMessages } from './order.ts';
 import { writers } from './people.ts';
@@ -14,9 +19,15 @@ export const sending = {
   queued: new Set<number>(),
   isActive: false,
   activeSince: 0,
-  /** The number of messages sent since the page was loaded. */
-  done: new Set<number>(),
+  /** The messages that were sent since the page was loaded, each with its status before that. */
+  done: new Map<number, MessageStatus>(),
 };
+
+/** Call this when a message is sent, before its status changes. */
+export function keepPlace(messageId: number): void {
+  const message = findMessage(messageId);
+  if (message && !sending.done.has(messageId)) sending.done.set(messageId, message.status);
+}
 
 /**
  * Removes all messages from the queue. They stay approved. The pause after the last message may still be

@@ -12,12 +12,12 @@ export function isOpen(message: Pick<OutreachMessage, 'status'> | undefined): bo
   return message?.status === 'pending_review' || message?.status === 'approved';
 }
 
-/**
- * Messages that were sent or skipped since the page was loaded keep their place, so that nothing moves under
- * the mouse pointer.
- */
-export function rankOf({ id, status }: OutreachMessage, inPlace: ReadonlySet<number>): number {
-  return inPlace.has(id) ? 0 : (RANKS[status] ?? 9);
+/** Messages that were sent since the page was loaded, each with its status before that. */
+export type InPlace = ReadonlyMap<number, MessageStatus>;
+
+/** Messages that are `inPlace` keep their place, so that nothing moves under the mouse pointer. */
+export function rankOf({ id, status }: OutreachMessage, inPlace: InPlace): number {
+  return RANKS[inPlace.get(id) ?? status] ?? 9;
 }
 
 /** Messages of deleted agents are left out. */
@@ -32,7 +32,7 @@ export function visibleMessages(
 /** All open messages, and a few finished ones: first those that were finished since the page was loaded. */
 export function limitResolved(
   messages: OutreachMessage[],
-  inPlace: ReadonlySet<number> = new Set(),
+  inPlace: InPlace = new Map(),
   most = RESOLVED,
 ): OutreachMessage[] {
   const resolved = messages.filter(isResolved);

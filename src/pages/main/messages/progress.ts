@@ -3,7 +3,7 @@
 import type { OutreachSendProgress } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
 import { drawItems, drawQueueBar } from '../queue/queue.ts';
-import { changeMessage, findMessage, keyOf, sending } from './known-messages.ts';
+import { changeMessage, findMessage, keepPlace, keyOf, sending } from './known-messages.ts';
 import { addressOf } from './people.ts';
 import { messagesChanged, refreshSoon } from './refresh.ts';
 
@@ -13,7 +13,7 @@ export function startProgress(): void {
     refreshSoon();
   });
   tarvo.onDmSentDetected(({ agentId, messageId, handle, unconfirmed }) => {
-    sending.done.add(messageId);
+    keepPlace(messageId);
     const message = findMessage(messageId);
     const who = message ? addressOf(message) : `@${handle}`;
     const sent = unconfirmed
@@ -39,7 +39,7 @@ function follow({ phase, messageId = 0, handle = '', error }: OutreachSendProgre
     if (phase === 'queued' || phase === 'sending') begin();
   }
   if (phase === 'sent') {
-    sending.done.add(messageId);
+    keepPlace(messageId);
     changeMessage(messageId, { status: 'sent' });
   }
   // If the user has skipped the message while it was waiting, they know why it was not sent.
