@@ -68,10 +68,19 @@ export function createFeed({
   cookies(name: string, session: string): CookieData[];
 }): Feed {
   const sessions = new Map<string, string>();
+  let latest = 0;
+  /** The present time. Within the same millisecond it still moves on, since lists are sorted by time. */
+  function moment(): number {
+    const now = Date.now();
+    const isSameMoment = now <= latest && latest - now < 1000;
+    latest = isSameMoment ? latest + 1 : now;
+    return latest;
+  }
   const feed: Feed = {
     posts: [],
     write(text) {
       const branch: string[] = [];
+      const now = Date.now();
       const written = text.split('\n').flatMap((line): Post[] => {
         const [whole, indent, author, count, unit, facts = '', words] = POST.exec(line) ?? [];
         if (whole === undefined) return [];
@@ -85,7 +94,7 @@ export function createFeed({
             author,
             text: words.replaceAll(' / ', '\n'),
             parent: branch[depth - 1],
-            created: Date.now() - Number(count) * UNITS[unit],
+            created: now - Number(count) * UNITS[unit],
             likes: Number(said.find((fact) => fact.endsWith(' likes'))?.split(' ')[0] ?? 0),
             marks: MARKS.filter((mark) => said.includes(mark)),
             repostedBy: said.flatMap((fact) => /^by (\S+)/.exec(fact)?.[1] ?? []),
@@ -96,7 +105,7 @@ export function createFeed({
       return written;
     },
     post(author, text, parent) {
-      const post = { id: newId(), author, text, created: Date.now(), likes: 0, parent };
+      const post = { id: newId(), author, text, created: moment(), likes: 0, parent };
       feed.posts.push({ ...post, marks: [], repostedBy: [] });
       return feed.posts[feed.posts.length - 1];
     },

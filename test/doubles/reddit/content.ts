@@ -60,7 +60,8 @@ const HEAD = /^r\/(\S+) by (\S+), (\d+)([mhd]) ago, (-?\d+) points?(?:, (.*))?$/
 const COMMENT = /^( *)- (\S+), (\d+)([mhd]) ago, (-?\d+) points?: (.*)$/;
 
 export function readThreads(text: string, newId: () => string): Post[] {
-  const ago = (count: string, unit: string) => Date.now() - Number(count) * UNITS[unit];
+  const now = Date.now();
+  const ago = (count: string, unit: string) => now - Number(count) * UNITS[unit];
   return text
     .split(/^## /m)
     .slice(1)

@@ -162,10 +162,12 @@ function readScript(): string {
 
 function writtenBy(name: string, posts: Post[]) {
   const isTheirs = ({ author }: Post | Comment) => author.toLowerCase() === name.toLowerCase();
-  return newest([
+  const written = [
     ...posts.filter(isTheirs),
     ...posts.flatMap((post) => post.comments.filter(isTheirs).map((comment) => ({ ...comment, post }))),
-  ]);
+  ];
+  // If two have the same time, the one with the higher id is newer.
+  return newest(written.sort((one, other) => Number.parseInt(other.id, 36) - Number.parseInt(one.id, 36)));
 }
 
 function found(posts: Post[], url: URL): Post[] {
