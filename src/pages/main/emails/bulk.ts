@@ -43,7 +43,11 @@ export async function sendApproved(): Promise<void> {
     room < approved
       ? ` ${room === 0 ? 'None' : room} of them today: the mailbox may send no more. ${room === 0 ? 'They' : 'The others'} wait here until you send them again.`
       : '';
-  const question = `Send ${several(approved, 'approved email')}?${today} They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
+  const how =
+    room > 0
+      ? ' They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.'
+      : '';
+  const question = `Send ${several(approved, 'approved email')}?${today}${how}`;
   const way = await chooseDialog(question, {
     planned: 'At a good hour for each',
     now: `Send ${several(approved, 'email')}`,
