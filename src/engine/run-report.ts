@@ -61,12 +61,12 @@ export function createEmit(
 
   function receive({ event, data }: AgentEvent): void {
     if (event === 'yield') {
+      // The agent does search, so nothing that was reported before holds it back.
+      if (!report.found) report.heldBack = undefined;
       report.found = {
         scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
         filtered: (report.found?.filtered ?? 0) + (Number(data.filtered) || 0),
       };
-      // The agent has searched, so nothing held it back.
-      report.heldBack = undefined;
     } else if (event === 'held-back') {
       report.heldBack = data.reason;
     } else if (event === 'log') {

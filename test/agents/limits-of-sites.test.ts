@@ -1,4 +1,4 @@
-// When a site limits an account, all agents of the account pause, whatever they were about to do.
+// What ends the work of agents that answer people: a site that limits the account, and a model that is away.
 
 import { expect, test, vi } from 'vitest';
 import { hurry } from '../doubles/hurry.ts';
@@ -20,3 +20,15 @@ test.each(SITES)('on %s nothing is published once the site has refused a page', 
   }
   expect(answers()).toEqual([]);
 });
+
+test.each(SITES)(
+  'on %s a run names the model as the reason when it cannot be reached',
+  async (_name, open) => {
+    await using site = await open();
+    hurry(site.page);
+    const agent = site.answerer();
+    for (const question of Object.keys(agent.answers)) agent.answers[question] = new Error('No network.');
+    await agent.run();
+    expect(agent.events['held-back']?.at(-1)?.reason).toContain('No network.');
+  },
+);

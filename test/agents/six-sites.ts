@@ -26,6 +26,9 @@ export interface Answerer {
   publish(item: PublishItem, way?: Way): Promise<PublishResult>;
   run(): Promise<unknown>;
   lines(): string[];
+  /** What the model answers to each kind of question. */
+  answers: Record<string, unknown>;
+  events: { 'held-back'?: { reason: string }[] };
   /** Called before anything is sent. */
   user: { reviews(): boolean };
 }

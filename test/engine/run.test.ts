@@ -73,6 +73,7 @@ test('an agent that does nothing says why, unless it has read posts anyway', asy
       emit('held-back', { reason: 'Daily limit reached (2/2)' });
       if (hasLooked) emit('yield', { scraped: 3, filtered: 0 });
       if (isUseless) emit('held-back', { reason: 'Check the model.' });
+      if (isUseless) emit('yield', { scraped: 2, filtered: 0 });
     },
   });
   await service.enqueueAgentRun('a', { force: true });

@@ -198,7 +198,8 @@ async function write<Config, State extends AgentState>(
       say(`Skipped ${who}: ${error.message}`);
       return { text: '' };
     }
-    say(`The ${type} could not be written: ${messageOf(error)}`, 'warn');
+    const reason = `The ${type} could not be written: ${messageOf(error)}`;
+    sayHeldBack(work, reason, 'warn', (_, msg, level) => say(msg, level));
     if (!isLoaded && failsAgain(work, found.id, error)) setAside(found);
     return undefined;
   }

@@ -57,9 +57,8 @@ export async function* discoverPosts(work: InstagramWork, most: number): AsyncGe
   try {
     yield* discover(discovery);
   } finally {
-    // Counts all posts before any filter, which shows whether the site could still be read.
     const { shown, candidates } = discovery;
-    if (shown) work.emit('yield', { scraped: shown.size, filtered: candidates.length });
+    if (shown) work.emit('yield', { scraped: 0, filtered: candidates.length });
   }
 }
 
@@ -253,6 +252,9 @@ function accept(discovery: Discovery, candidate: Candidate): boolean {
 }
 
 function observe(discovery: Discovery, grid: instagram.GridPost[]): void {
-  discovery.shown ??= new Set();
-  for (const { id } of grid) discovery.shown.add(id);
+  const shown = discovery.shown ?? new Set<string>();
+  const before = shown.size;
+  for (const { id } of grid) shown.add(id);
+  discovery.shown = shown;
+  discovery.work.emit('yield', { scraped: shown.size - before, filtered: 0 });
 }

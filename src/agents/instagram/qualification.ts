@@ -8,7 +8,7 @@ import {
   readScore,
 } from '../../generation/generation.ts';
 import { type InstagramConfig, instagramHandle, messageOf, type WatchProfile } from '../../shared/shared.ts';
-import { hasSecurityThreat } from '../common/common.ts';
+import { hasSecurityThreat, sayHeldBack } from '../common/common.ts';
 import { enterProfile, rejectProfile } from './profiles.ts';
 import { tokensFor } from './rows.ts';
 import { type InstagramWork, say } from './settings.ts';
@@ -55,7 +55,8 @@ export async function qualifyProfiles(
     }
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    say(work, `Profile assessment unavailable: ${messageOf(error)}. Unqualified profiles skipped.`, 'warn');
+    const reason = `Profile assessment unavailable: ${messageOf(error)}. Unqualified profiles skipped.`;
+    sayHeldBack(work, reason, 'warn', say);
   }
   return [...judged.values()];
 }

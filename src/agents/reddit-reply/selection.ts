@@ -8,7 +8,7 @@ import {
   parseSelection,
 } from '../../generation/generation.ts';
 import type { reddit } from '../../sites/sites.ts';
-import { introduction, say } from '../common/common.ts';
+import { introduction, say, sayHeldBack } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { ageText, minutesSince } from './signals.ts';
 
@@ -39,7 +39,9 @@ export async function pickTopPosts(
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     const { message } = error as Error;
-    say(work, `Post selection failed (${message}) — falling back to the first ${count}.`, 'warn');
+    // The model may not choose a person to answer either, and then this is the reason.
+    sayHeldBack(work, `The model could not choose a post: ${message}`, 'warn');
+    say(work, `Falling back to the first ${count}.`);
     return candidates.slice(0, count);
   }
 }
