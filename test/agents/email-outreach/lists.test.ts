@@ -148,6 +148,15 @@ test.each(['company', 'contact'] as const)(
   },
 );
 
+test('what a portal says is not told as the words of somebody who has a page there', async () => {
+  const row = { company: 'Pots', contactName: 'Bo', contactEmail: 'bo@gmail.com', domain: 'acme.example' };
+  const { work, answers, outcomes, prompts } = listOf([row]);
+  answers.own = '{"name": null, "addresses": [], "ownsDomain": false}';
+  await workOnNextRow(work);
+  expect(outcomes()).toEqual(['drafted']);
+  expect(prompts('write')[0]).toContain('This site belongs to somebody else.');
+});
+
 test('other services are asked with the name without titles, and with the profile from the list', async () => {
   const row = { ...BO, contactName: 'Brandt, Dr. Jonas', contactEmail: null, domain: 'pots.example' };
   const { work, emails } = listOf([{ ...row, linkedinUrl: 'http://www.linkedin.com/in/jonas' }]);

@@ -79,7 +79,8 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   }
   const isSiteSilent = !isCertain;
   let person: Person | null = row.contact_name ? { name: row.contact_name, role: row.title } : null;
-  if (domain && (isOfCompanies || !row.contact_email)) {
+  // An address on the domain proves that it is their company's, and no portal's.
+  if (domain && (isOfCompanies || !row.contact_email?.endsWith(`@${domain}`))) {
     const own = await ownContacts(candidate, { contacts, words }, context);
     if (config.shouldStop?.()) throw new Interrupted('');
     if (own === 'unavailable') throw new Interrupted(SCORING_FAILED);
