@@ -76,7 +76,8 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
           campaignId,
           agentId,
           prospectId,
-          accountId,
+          // A run can last for hours, and the user may have chosen another mailbox since it began.
+          accountId: emails.getCampaign(campaignId)?.settings?.emailAccountId || accountId,
           subject,
           bodyText: body,
         });

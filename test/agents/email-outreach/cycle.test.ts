@@ -64,6 +64,22 @@ it('finds people and drafts an e-mail to each for review, without a browser', as
   expect(agent.drafts()).toHaveLength(2);
 });
 
+it('drafts for the mailbox that the campaign has by then', async () => {
+  const agent = agentWith(TWO);
+  const { emails } = agent;
+  const [before, after] = ['ada@old.example', 'ada@new.example'].map((fromEmail) =>
+    emails.saveAccount({ fromName: 'Ada', fromEmail, physicalAddress: '1 Main Street' }),
+  );
+  const settings = { sourceMode: 'organic', emailAccountId: before } as const;
+  const campaignId = emails.createCampaign({ agentId: 'a', name: 'Practices', settings });
+  agent.answers.write = () => {
+    emails.updateCampaign(campaignId, { settings: { ...settings, emailAccountId: after } });
+    return LETTER;
+  };
+  await agent.run();
+  expect(agent.drafts().map(({ accountId }) => accountId)).toEqual([after, after]);
+});
+
 it("reads the sites only of people who pass a first check, which uses the user's whole description", async () => {
   const more: Partial<Agent> = {
     icpProfile: { ...icpProfile, positiveSignals: ['a phone that rings'] } as IcpProfile,
