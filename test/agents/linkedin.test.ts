@@ -388,6 +388,16 @@ test('posts take the topics in turn, three hours apart, up to the daily limit', 
   expect(agent.lines()).toContain('Daily limit reached (2/2 posts).');
 });
 
+test('a post of which the site told nothing is found on the profile, and one that is not there may still be out', async () => {
+  const agent = postAgent(setup);
+  const send = (id: string, content: string) => agent.publish({ id, type: 'post', content, context: {} });
+  setup.linkedin.trouble.loses = 'answer';
+  expect(await send('1', 'Ask for money first.')).toMatchObject({ ok: true });
+  setup.linkedin.trouble.loses = 'click';
+  expect(await send('2', 'Then build it.')).toMatchObject({ ok: false, mayBeOut: true });
+  expect(written()).toHaveLength(1);
+});
+
 test('a post has the picture that the model drew, and a link to the article', async () => {
   const llm = await startLlm();
   onTestFinished(llm.close);

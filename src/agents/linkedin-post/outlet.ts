@@ -1,10 +1,9 @@
-// Publishes a post, and notes what the agent remembers of it. The post cannot be looked up afterwards: the
-// feed does not always show the user's own posts.
+// Publishes a post, and notes what the agent remembers of it.
 
 import { rmSync } from 'node:fs';
 import type { Outlet, PageWork } from '../../engine/engine.ts';
 import { drawPicture } from '../../generation/generation.ts';
-import { linkedin } from '../../sites/sites.ts';
+import { linkedin, loggedInAs } from '../../sites/sites.ts';
 import {
   aboutPost,
   heedLinkedIn,
@@ -39,6 +38,11 @@ export const createOutlet = (account: LinkedInAccount): Outlet<PostConfig, State
       if (picture) rmSync(picture, { force: true });
     }
   },
+  find: (work, _item, { text }) =>
+    onLinkedIn(account, work, async () => {
+      const own = await loggedInAs(work.page, 'linkedin', { mayLeave: true });
+      return own?.id ? linkedin.findPost(work.page, own.id, text) : 'cannot-tell';
+    }),
 
   enter(state, item, at, work) {
     postMemory.enter(state, item, at, work);

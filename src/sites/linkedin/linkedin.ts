@@ -19,7 +19,7 @@ export {
 } from './navigation.ts';
 export { type FoundPerson, readConnections, searchPeople } from './people.ts';
 export { resolvePermalink } from './permalink.ts';
-export { executePost } from './post.ts';
+export { executePost, findPost } from './post.ts';
 export { type LinkedInSearchPost, searchPosts } from './results.ts';
 
 /** The post, for taking a screenshot of it. The first selector that matches is used. */

@@ -5,11 +5,14 @@ import type { Page } from 'puppeteer-core';
 import { type Editor, emptyEditor, fillEditor, readEditor } from '../editor.ts';
 import { lettersOf, plainCharacters } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
+import type { Sighting } from '../own-list.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import { permalink } from './addresses.ts';
+import { isSameText } from '../same-text.ts';
+import { permalink, siteUrl } from './addresses.ts';
 import { demandLogin } from './navigation.ts';
 import { attachPicture } from './picture.ts';
+import { readProfile } from './profile.ts';
 
 const OPENERS = [
   'div.share-box-feed-entry__top-bar button',
@@ -62,6 +65,15 @@ export async function executePost(
   } finally {
     await editor.dispose().catch(() => {});
   }
+}
+
+/**
+ * Whether the account with this slug has published the text. The profile shows the latest posts alone, and not
+ * when they were written, so a text that is not among them may still exist.
+ */
+export async function findPost(page: Page, slug: string, text: string): Promise<Sighting> {
+  const { posts } = await readProfile(page, `${siteUrl}in/${encodeURIComponent(slug)}/`);
+  return posts.some((shown) => isSameText(text, shown)) ? {} : 'cannot-tell';
 }
 
 async function openComposer(page: Page): Promise<void> {
