@@ -7,6 +7,7 @@ import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect } from './prospects.ts';
 import { NO_SENDING, type Protection } from './protection.ts';
+import { isNotUnique } from './values.ts';
 
 /** A row of the table `messages`. */
 export interface EmailMessage {
@@ -124,8 +125,13 @@ type PlannedEmail = Pick<EmailMessage, 'id' | 'agent_id' | 'campaign_id' | 'acco
 };
 
 export function createMessages({ getDb }: Connection, { recordReplyDecision }: Protection) {
-  const change = (sql: string, values: Record<string, unknown>) =>
-    getDb().run(sql, { ...values, now: isoTime() }).changes;
+  function change(sql: string, values: Record<string, unknown>): number {
+    try {
+      return getDb().run(sql, { ...values, now: isoTime() }).changes;
+    } catch (error) {
+      throw isNotUnique(error) ? new Error(OTHER_DRAFT) : error;
+    }
+  }
 
   return {
     /** Returns the new message's id. Throws if another draft of the same step to the same person exists. */
@@ -247,6 +253,8 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
     },
   };
 }
+
+const OTHER_DRAFT = 'A newer draft of this email to the same person waits already.';
 
 const INSERT = `
   INSERT INTO messages (id, campaign_id, agent_id, prospect_id, account_id, sequence_step, parent_message_id,

@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { type CampaignProspect, EMAIL_SYNTAX } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
-import { json, normDomain, normEmail } from './values.ts';
+import { isNotUnique, json, normDomain, normEmail } from './values.ts';
 
 /** A row of the table `prospects`. */
 export interface EmailProspect
@@ -35,9 +35,6 @@ export interface EmailProspectInput {
   emailMethod?: string | null;
   enrichmentProvider?: string | null;
 }
-
-/** SQLite's error code for a duplicate value in a unique column. */
-const NOT_UNIQUE = 2067;
 
 export function createProspects({ getDb }: Connection) {
   return {
@@ -92,7 +89,7 @@ export function createProspects({ getDb }: Connection) {
         );
         return changes > 0 ? { ok: true, email } : { ok: false, error: 'Prospect not found.' };
       } catch (error) {
-        if ((error as { errcode?: number }).errcode !== NOT_UNIQUE) throw error;
+        if (!isNotUnique(error)) throw error;
         return { ok: false, error: `${email} already belongs to another prospect in your queue.` };
       }
     },

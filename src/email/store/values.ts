@@ -66,3 +66,6 @@ export function parsed<T>(text: string | null | undefined): T | null {
     return null;
   }
 }
+
+/** Whether SQLite refused a duplicate value in a unique column. */
+export const isNotUnique = (error: unknown): boolean => (error as { errcode?: number }).errcode === 2067;

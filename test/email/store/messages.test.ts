@@ -10,7 +10,7 @@ test('a person has only one open e-mail for each step', () => {
   const first = draft('bo@pots.example');
   for (const status of ['pending_review', 'approved', 'sending'] as const) {
     store.setStatus(first.id, status);
-    expect(() => draft('BO@pots.example')).toThrow('UNIQUE');
+    expect(() => draft('BO@pots.example')).toThrow('A newer draft of this email');
   }
   draft('bo@pots.example', { sequenceStep: 1 });
   campaignIn(store, 'Others').draft('bo@pots.example');
