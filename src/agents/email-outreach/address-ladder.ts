@@ -128,16 +128,20 @@ export async function findPerson(
 }
 
 export async function addressOf(
-  { name }: Person,
+  person: Person,
   domain: string,
   { company }: ProspectCandidate,
   { emails }: SiteContacts,
   context: Looking,
 ): Promise<VerifiedEmail | null> {
+  const { name } = person;
   const takesMail = await hasMx(domain);
   if (takesMail === null) context.unanswered();
   if (takesMail) {
-    const guesses = namePatternCandidates(name, domain, detectPatternKey(emails, domain));
+    // "anna@" may be a colleague's.
+    const isFree = ({ email }: EmailCandidate) =>
+      emails.every((shown) => shown.email !== email || isReadBy(shown, person));
+    const guesses = namePatternCandidates(name, domain, detectPatternKey(emails, domain)).filter(isFree);
     const verified = await firstVerified(guesses, context);
     if (verified) return verified;
   }

@@ -19,6 +19,7 @@ const SITES: Record<string, string> = {
     '<p>We cut hair by appointment.</p><a href="mailto:info@acme.example">Info</a> <a href="mailto:mila@acme.example">Mila</a>',
   'desk.example':
     '<a href="mailto:billing@desk.example">Pay</a> <a href="mailto:office@desk.example">Write</a>',
+  'twins.example': '<p>Anna Schmidt answers the phone: anna@twins.example</p>',
   'pots.example': '<p>Pots and pans, fired on order by two people in a barn.</p>',
 };
 const BO = { contactName: 'Bo Li', contactEmail: 'bo@pots.example', company: 'Pots' };
@@ -147,6 +148,14 @@ test.each(['company', 'contact'] as const)(
     expect(outcomes()).toEqual(["no_email: Couldn't find a verified email for Anna Weber"]);
   },
 );
+
+test('no guess leads to a colleague of the same first name', async () => {
+  const { work, answers, drafts } = listOf([{ contactName: 'Anna Weber', domain: 'twins.example' }]);
+  const schmidts = { number: 1, whose: 'own', reader: 'Anna Schmidt' };
+  answers.own = JSON.stringify({ name: null, addresses: [schmidts], ownsDomain: true });
+  await workOnNextRow(work);
+  expect(drafts().map(({ to }) => to.email)).toEqual(['anna.weber@twins.example']);
+});
 
 test('what a portal says is not told as the words of somebody who has a page there', async () => {
   const row = { company: 'Pots', contactName: 'Bo', contactEmail: 'bo@gmail.com', domain: 'acme.example' };
