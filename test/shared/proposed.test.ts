@@ -58,8 +58,11 @@ test.each<[PlatformKey, object, object, object]>([
   ],
   [
     'twitter-post',
-    { githubRepoUrl: 'https://ada:ghp_secret@github.com/ada/tool.git' },
-    { githubRepoUrl: 'https://github.com/ada/tool.git' },
+    {
+      githubRepoUrl: 'https://ada:ghp_secret@github.com/ada/tool.git',
+      approvalMode: 'manual approval please',
+    },
+    { githubRepoUrl: 'https://github.com/ada/tool.git', approvalMode: 'manual' },
     {},
   ],
 ])('%s, given %o, reads the valid values and refuses the others', (kind, proposed, values, refused) => {
