@@ -36,7 +36,9 @@ const SCRIPTS = [
 ];
 const WORDS = [...LATIN, ...SCRIPTS];
 /** Characters that occur between words in any language, or within names such as "D’Angelo". */
-const SIGNS = /[‘’‚“”„–—…•«»®©™°]+/;
+const SIGNS = /[\s‘’‚“”„–—…•«»®©™°]+/;
+/** Signs beside numbers, as in "20 €", "nº 5" and "12 m²". */
+const NO_WORD = /^(?:[€£¥¢§¤¿¡×±¼½¾]+|\p{L}{0,2}[ºª²³])$/u;
 const ENOUGH = 5_000;
 
 export function inOldEncoding(bytes: Uint8Array): string {
@@ -49,7 +51,7 @@ function oddWords(text: string): number {
   const words = text
     .matchAll(/[\p{L}\P{ASCII}]+/gu)
     .flatMap(([run]) => run.split(SIGNS))
-    .filter((word) => /\P{ASCII}/u.test(word))
+    .filter((word) => /\P{ASCII}/u.test(word) && !NO_WORD.test(word))
     .take(ENOUGH);
   return words.reduce((count, word) => count + (isWord(word) ? 0 : 1), 0);
 }

@@ -79,6 +79,7 @@ test.each([
   ['macintosh', 'Jürgen Müller, Zoé Petit'],
   ['windows-1250', 'Łukasz Wiśniewski, Jiří Dvořák'],
   ['windows-1252', 'João Conceição, Zoé d’Aubigné, Søren Kjærgård, Sœur Cœur'],
+  ['windows-1252', 'Müller 20 €, Lang 35 €, Mª José Muñoz, nº 5, £9'],
   ['windows-1251', 'Анна Петрова, Олена Шевченко'],
   ['windows-1253', 'Μαρία Παππά, Νίκος Γεωργίου'],
   ['windows-1254', 'Ayşe Yılmaz, Özgür Çelik, İzmir'],
