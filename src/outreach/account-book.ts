@@ -92,7 +92,10 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     }
     lastLook = now;
     if (tidied !== db) {
-      db.run(`UPDATE account_book SET stage = 'unknown', reason = 'interrupted' WHERE stage = 'released'`);
+      // After trouble with the disk the file is opened again, while texts of this process are being sent.
+      if (!tidied) {
+        db.run(`UPDATE account_book SET stage = 'unknown', reason = 'interrupted' WHERE stage = 'released'`);
+      }
       // If the file was lost and created again, the answers in the agents' own states have to be copied
       // again.
       if (db.beganAnewAt > performance.timeOrigin) db.run('DELETE FROM account_book_agents');

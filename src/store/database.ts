@@ -117,7 +117,8 @@ export function openDatabase(file: string, options: DatabaseOptions = {}): Datab
     try {
       return connect(file, options);
     } catch (error) {
-      throw isDiskError(error) ? new DiskTrouble(file, error) : error;
+      const { syscall } = error as NodeJS.ErrnoException;
+      throw isDiskError(error) || syscall ? new DiskTrouble(file, error) : error;
     }
   };
   try {

@@ -192,6 +192,16 @@ test('replies that X accounts sent with an earlier version still count', () => {
   expect(accountBook.sentToday({ site: 'twitter', account: 'shop' }, 'reply')).toBe(2);
 });
 
+test('a text that is being sent is only in doubt once the application has ended', () => {
+  const outreach = temporaryOutreach();
+  const book = createAccountBook(outreach);
+  book.release(reply('1'), 'Hi');
+  const stage = (of = book) => of.holderOf(reply('1'))?.stage;
+  outreach.close(); // as after trouble with the disk
+  expect(stage()).toBe('released');
+  expect(stage(createAccountBook(outreach))).toBe('unknown');
+});
+
 test('answers from before the common record are copied to it once', () => {
   const { book } = temporaryBook();
   const of = { site: 'twitter', account: 'shop', agentId: 'a' };
