@@ -395,6 +395,9 @@ test('the logged-in account is read from the user menu, or from the address of t
   await show('<main><header><a href="/user/mila/">mila</a></header></main>');
   expect(await readAccount?.(page)).toBeUndefined();
   expect(await findAccount?.(page)).toEqual({ name: 'ada' });
+  reddit.trouble.redirectsLate = true;
+  expect(await findAccount?.(page)).toEqual({ name: 'ada' });
+  reddit.trouble.redirectsLate = false;
   reddit.logOut();
   await show('<p>Welcome.</p>');
   expect(await findAccount?.(page)).toBeUndefined();

@@ -23,6 +23,8 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
 /** Finds the account through the address of the user's own profile, since not every page shows the name. */
 export async function findAccount(page: Page): Promise<SiteAccount | undefined> {
   await navigate(page, `${homeUrl}user/me/`, { timeout: LOAD_MS });
+  // The redirect to the user's profile may come only after the page has loaded.
+  await waitFor(async () => userOf(page.url()) !== 'me', { ms: STANDING_MS });
   const name = userOf(page.url());
   return name && name !== 'me' ? { name } : undefined;
 }

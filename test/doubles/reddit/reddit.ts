@@ -56,6 +56,8 @@ export interface Trouble {
    * same, but the site reports an error.
    */
   loses?: 'keys' | 'comment' | 'answer' | 'truth';
+  /** The page's script leads users to their own profile, after the page has loaded. */
+  redirectsLate?: boolean;
   /** Programs cannot read the list of a subreddit's rules, while people see it on its pages. */
   hidesRules?: boolean;
   /** The notice that every new post gets at once. */

@@ -62,6 +62,10 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   if (place === 'search') {
     return list('Search', found(shown, url), (posts) => searchPage(posts, visitor, url));
   }
+  if (place === 'user' && name === 'me' && reddit.trouble.redirectsLate) {
+    const script = `onload = () => location.replace('/user/${visitor.name}/')`;
+    return { headers: { 'content-type': 'text/html' }, body: `<script>${script}</script>` };
+  }
   if (place === 'user' && name === 'me') return redirect(visitor.name ? `/user/${visitor.name}/` : '/login/');
   if (place === 'user') {
     const person = reddit.person(name);
