@@ -114,6 +114,13 @@ test("an answer counts in any mailbox of the user, and the user's own e-mails ne
   expect(await mayLeave(followUp)).toBe('This address is on the suppression list.');
 });
 
+test('the first look finds an answer although the clock was days ahead when the e-mail left', async () => {
+  const { comesIn, messageId, mayLeave, followUp, db } = shop();
+  db.getDb().run('UPDATE messages SET sent_at = ?', new Date(Date.now() + 4 * 86_400_000).toISOString());
+  comesIn(answerTo(messageId));
+  expect(await mayLeave(followUp)).toContain('Recipient replied');
+});
+
 test('an answer to the former address of a mailbox is read before the follow-up is sent', async () => {
   const { account, address, accountId, comesIn, messageId, mayLeave, followUp, db } = shop();
   const change = 'UPDATE email_accounts SET from_email = ?1, username = ?1 WHERE id = ?2';
