@@ -331,6 +331,17 @@ describe('while e-mails are being sent', () => {
     await main.reads(`${row('a')} .status`, 'Ready to send');
   });
 
+  test('one whose answer may be elsewhere is sent once the user has looked there', async () => {
+    const refused = { ok: false, code: 'look-first', error: 'Look there first.' } as const;
+    await open([email('a')], { sendEmailNow: refused });
+    await main.click(button('Send now'));
+    await main.reads('.question p', 'Look there first.');
+    main.answers.sendEmailNow = { ok: true };
+    await main.click('.question button::-p-text(I have looked)');
+    const requests = await main.called('sendEmailNow', 2);
+    expect(requests[1]).toEqual({ agentId: 'profile', messageId: 'a', hasLooked: true });
+  });
+
   test('one that is refused does not change', async () => {
     await open([email('a')], { sendEmailNow: { ok: false, error: 'Draft is sent' } });
     await main.click(button('Send now'));

@@ -62,8 +62,8 @@ export function createHold(
     if (isAsked) return undefined;
     if (isTextOpen(message.agent_id, message.id)) return { reason: TEXT_OPEN, isPassing: true };
     if (isPaused()) return { reason: PAUSED };
-    const mailbox = db.lostMailbox(message.parent_message_id);
-    if (mailbox) return { reason: unseenAnswers(mailbox) };
+    const unseen = unseenAnswers(db, message);
+    if (unseen) return { reason: unseen };
     if (findAgent(store, message.agent_id)?.pausedAt) {
       return { reason: message.scheduled_at ? AGENT_PAUSED : ONE_BY_ONE };
     }
@@ -74,8 +74,17 @@ export function createHold(
   };
 }
 
+/** The recipient may have answered the previous e-mail at an address whose inbox is no longer read. */
+export function unseenAnswers(
+  db: Pick<EmailStore, 'lostMailbox'>,
+  { parent_message_id: parent }: Pick<AddressedEmail, 'parent_message_id'>,
+): string | undefined {
+  const mailbox = db.lostMailbox(parent);
+  return mailbox
+    ? `An answer to the email before this one would be at ${mailbox}, which no connected inbox reads any more. Look there, then send this one by itself.`
+    : undefined;
+}
+
 const DOUBTFUL =
   'An email of another campaign may have reached this address. Check Sent mail before you resume this one.';
-const unseenAnswers = (mailbox: string) =>
-  `An answer to the email before this one would be at ${mailbox}, which no connected inbox reads any more. Look there, then send this one by itself.`;
 const ONE_BY_ONE = 'This agent is paused. Start it again, or send its emails one by one.';

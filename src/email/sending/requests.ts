@@ -6,7 +6,7 @@ import { CONNECT_INBOX } from '../inbox/eligibility.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 import { capReached } from './caps.ts';
 import type { DailyRoom } from './daily-room.ts';
-import { type HeldBack, NO_TEXT } from './held-back.ts';
+import { type HeldBack, NO_TEXT, unseenAnswers } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { ownedEmailMessage } from './owned-email.ts';
 import type { EmailSendQueue } from './send-queue.ts';
@@ -64,13 +64,15 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
   }
 
   return {
-    'email-send-now': orRefusal(({ agentId, messageId }) => {
+    'email-send-now': orRefusal(({ agentId, messageId, hasLooked }) => {
       const found = owned(agentId, messageId);
       if (!found.ok) return found;
       const { status, scheduled_at: scheduledAt, email } = found.msg;
       if (!MAY_BE_SENT.includes(status)) return { ok: false, error: `Draft is ${status}` };
       const refusal = queue.isInHand(messageId) ? undefined : refusalOf(found.msg, true);
       if (refusal) return { ok: false, error: refusal };
+      const unseen = hasLooked === true ? undefined : unseenAnswers(db, found.msg);
+      if (unseen) return { ok: false, code: 'look-first', error: unseen };
       const entry = { agentId, messageId, isAsked: true };
       if (!queue.isInHand(messageId)) {
         if (scheduledAt) {

@@ -216,8 +216,17 @@ export const emailMessageRequests = {
   'email-approve': answers<SomeEmails, Approved, Approved>().needs(someEmails).as('approveEmail'),
   'email-unapprove': answers<SomeEmails, Unapproved, Unapproved>().needs(someEmails).as('unapproveEmail'),
 
-  /** Answers at once. The result follows with the event `outreach-email-progress`. */
-  'email-send-now': answers<OneEmail>().needs(oneEmail).as('sendEmailNow'),
+  /**
+   * Answers at once. The result follows with the event `outreach-email-progress`. With the code "look-first",
+   * the recipient may have answered where no inbox is read: `hasLooked` says that the user has looked there.
+   */
+  'email-send-now': answers<
+    OneEmail & { hasLooked?: boolean },
+    Record<never, never>,
+    { code?: 'look-first' }
+  >()
+    .needs({ ...oneEmail, hasLooked: anything() })
+    .as('sendEmailNow'),
   /** Sends all approved e-mails that have no planned time. */
   'email-send-all': answers<InCampaign, { queued: number }>().as('sendEmailAll'),
   /**

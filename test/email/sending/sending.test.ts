@@ -359,7 +359,11 @@ test('if the mailbox of a conversation was removed, its follow-up waits for a ch
   await ask('email-approve', { agentId: 'a', messageId });
   const refused = { ok: false, error: expect.stringContaining('would be at eve@shop.example') };
   expect(await ask('email-send-all', { agentId: 'a' })).toEqual(refused);
-  await ask('email-send-now', { agentId: 'a', messageId });
+  expect(await ask('email-send-now', { agentId: 'a', messageId })).toEqual({
+    ...refused,
+    code: 'look-first',
+  });
+  await ask('email-send-now', { agentId: 'a', messageId, hasLooked: true });
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 

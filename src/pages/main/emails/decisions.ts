@@ -98,6 +98,16 @@ export async function saveEdit(id: string): Promise<void> {
   });
 }
 
+/** Asks the user to look first if the recipient may have answered where no inbox is read. */
+export async function requestSending(one: { agentId: string; messageId: string }) {
+  const answer = await answerTo(tarvo.sendEmailNow(one));
+  if (answer.ok || answer.code !== 'look-first') return answer;
+  if (!(await confirmDialog(answer.error ?? '', { yes: 'I have looked, send it' }))) return NOT_SENT;
+  return answerTo(tarvo.sendEmailNow({ ...one, hasLooked: true }));
+}
+
+const NOT_SENT = { ok: false, error: 'The email was not sent.' } as const;
+
 /** Adds the e-mail to the queue, which sends one at a time. */
 export async function sendNow(id: string): Promise<void> {
   if (isBounce()) return;
@@ -108,7 +118,7 @@ export async function sendNow(id: string): Promise<void> {
     // Added before the answer arrives, since events about the e-mail may come earlier.
     queued.add(id);
     emailChanged(id);
-    const answer = await answerTo(tarvo.sendEmailNow(requestOf(email)));
+    const answer = await requestSending(requestOf(email));
     if (answer.ok) return decided(id);
     queued.delete(id);
     emailActionError(answer);

@@ -16,7 +16,7 @@ import { emailBar, emailTools, inboxNotice } from './tools.ts';
 import { startWaiting } from './waiting.ts';
 import './emails.css';
 
-export { endSequence, releaseHold } from './decisions.ts';
+export { endSequence, releaseHold, requestSending } from './decisions.ts';
 export {
   book as emailBook,
   emailActionError,

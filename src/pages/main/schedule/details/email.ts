@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../../shared/shared.ts';
 import { type Overlay, workButton } from '../../../kit/kit.ts';
-import { openEmailOutreachTab } from '../../emails/emails.ts';
+import { openEmailOutreachTab, requestSending } from '../../emails/emails.ts';
 import { keepOpenText } from '../../open-text.ts';
 import { refreshCalendar } from '../feed.ts';
 import { showCalendarToast } from '../toasts.ts';
@@ -35,7 +35,7 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
   async function send(): Promise<void> {
     if (!(await autosave.finish())) return;
     modal.close();
-    const answer = await answerTo(tarvo.sendEmailNow({ agentId, messageId }));
+    const answer = await requestSending({ agentId, messageId });
     if (!answer.ok) return showCalendarToast(answer.error || 'Could not send.');
     showCalendarToast(`Sending to ${toEmail || 'prospect'} — watch the Outreach tab for progress.`);
     await refreshCalendar();
