@@ -80,7 +80,7 @@ export function createInteractiveLogin(
       await waitForTurn(host, session);
       // The user left before the turn began, and the page still belongs to an agent.
       if (session.done && !session.refused) return false;
-      host.showAgentBrowser(null, label, { askedAt });
+      host.showAgentBrowser(null, label, { askedAt, userOn: 'agent' });
       const room = await pages.enterLoginRoom();
       try {
         const { loginPage } = platforms[platform];

@@ -19,7 +19,7 @@ export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'sho
       if (!/^https?:\/\//i.test(url)) return { ok: false, error: 'This link does not lead to a web page.' };
       try {
         const page = await showUserView();
-        host.showAgentBrowser(null, 'Browsing', { askedAt: Date.now(), userView: true });
+        host.showAgentBrowser(null, 'Browsing', { askedAt: Date.now(), userOn: 'user' });
         if (await leadsToFile(page, url)) {
           return {
             ok: false,

@@ -18,7 +18,7 @@ export function createRunNowHandler(host: Host, admission: Admission): Handler<'
   const refused = (reason: RunRefusal) => ({ ok: false, reason, error: REFUSALS[reason] }) as const;
   const blocked = (reason: RunRefusal) => ({ ...refused(reason), status: 'blocked' }) as const;
 
-  return (payload) => {
+  return (payload, caller) => {
     const { agentId, waitUntilComplete } =
       typeof payload === 'object' && payload ? payload : { agentId: payload, waitUntilComplete: false };
     const agent = findAgent(host.store, agentId);
@@ -35,7 +35,9 @@ export function createRunNowHandler(host: Host, admission: Admission): Handler<'
     }
     if (admission.isPaused()) return { ...blocked('session_automation_paused'), deferred: true };
 
-    const run = admission.enqueueAgentRun(agentId, { force: true, askedAt: Date.now() });
+    // A run that another program starts must not interrupt a user who is busy in the window.
+    const askedAt = caller.via === 'app' ? Date.now() : undefined;
+    const run = admission.enqueueAgentRun(agentId, { force: true, askedAt });
     if (waitUntilComplete === true) return run.then((result) => result ?? { ok: false });
     return { ok: true, status: 'accepted', queued: true, agentId, mode: runMode(agent) };
   };

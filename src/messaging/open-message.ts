@@ -74,7 +74,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     const url = messenger.profileUrl(message);
     if (!url) return { ok: false, error: `${siteName(agent.platform)} profile URL is missing` };
     const page = await browser.showUserView();
-    host.showAgentBrowser(agent.id, messenger.nameOf(message), { askedAt: Date.now(), userView: true });
+    host.showAgentBrowser(agent.id, messenger.nameOf(message), { askedAt: Date.now(), userOn: 'user' });
     await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS });
     return { ok: true };
   }
@@ -100,7 +100,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       const turn = session.ready.then(() => true);
       if (!(await Promise.race([turn, pause(TURN_MS, false)])) || !isOurs()) throw new Error(BUSY);
       const page = await browser.getPaintingAgentPage();
-      host.showAgentBrowser(agent.id, who, { askedAt });
+      host.showAgentBrowser(agent.id, who, { askedAt, userOn: 'agent' });
       await delivery.confirmLogin(agent, page);
       const composer = await messenger.openComposer(
         { ...engine.workFor(agent, { way: 'asked' }), page },

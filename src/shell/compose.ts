@@ -112,10 +112,10 @@ export async function compose(surroundings: Surroundings) {
     broadcastCalendarUpdate: (payload = {}) => emit('calendar-updated', payload),
     trackEvent: account.trackEvent,
     chooseSavePath: saving.chooseSavePath,
-    showAgentBrowser(agentId, label = null, { switchTab = true, askedAt, userView = false } = {}) {
+    showAgentBrowser(agentId, label = null, { switchTab = true, askedAt, userOn } = {}) {
       if (browser.legacy) return;
-      if (askedAt && !userView) browser.showAgentView();
-      emit('show-agent-browser', { agentId, label, switchTab, askedAt });
+      if (userOn === 'agent') browser.showAgentView();
+      emit('show-agent-browser', { agentId, label, switchTab, askedAt, userOn });
     },
   };
 

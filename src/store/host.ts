@@ -32,12 +32,13 @@ export interface Host {
   chooseSavePath(dialog: { title: string; defaultPath: string }): Promise<string | undefined>;
   /**
    * Shows the agents' browser with a label. `askedAt` is when the user asked for it. Without it, a user who
-   * is busy on the page is not interrupted.
+   * is busy on the page is not interrupted. `userOn` is the page on which the user works from now on, the
+   * agents' page or one of their own.
    */
   showAgentBrowser(
     agentId: string | null,
     label?: string | null,
-    options?: { switchTab?: boolean; askedAt?: Ms; userView?: boolean },
+    options?: { switchTab?: boolean; askedAt?: Ms; userOn?: 'agent' | 'user' },
   ): void;
 }
 

@@ -35,8 +35,8 @@ export async function openApplication(sites: Record<string, Site> = {}, agents: 
   store.saveAgents(agents.map((platform) => ({ id: `agent-${platform}`, platform }) as Agent));
   const start = (options: Partial<AgentBrowserOptions> = {}) => {
     const browser = createBrowser(host, { window: () => window, platforms: platformLogins, ...options });
-    host.showAgentBrowser = (_agentId, _label, { askedAt, userView = false } = {}) => {
-      if (askedAt && !userView) browser.showAgentView();
+    host.showAgentBrowser = (_agentId, _label, { userOn } = {}) => {
+      if (userOn === 'agent') browser.showAgentView();
     };
     return browser;
   };

@@ -243,8 +243,11 @@ describe('automatic events do not disturb the user', () => {
     await navigate('Agents');
     await main.pass(2000);
     await main.page.keyboard.press('Tab');
+    const shown = main.count('showAgentView');
+    expect(shown).toBeGreaterThan(0);
     await due(NOW);
     expect(await tab()).toBe('tab-dashboard');
+    expect(main.count('showAgentView'), 'they may be reading a page of their own').toBe(shown);
   });
 });
 

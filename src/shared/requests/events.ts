@@ -100,13 +100,14 @@ export const events = {
   'onboarding-init': event<OnboardingInit>(),
   /**
    * `agentId` is null while the user logs in. `askedAt` is when the user asked to see the browser; undefined
-   * when it opens automatically.
+   * when it opens automatically. `userOn` is the page on which the user works, which is shown already.
    */
   'show-agent-browser': event<{
     agentId: string | null;
     label: string | null;
     switchTab: boolean;
     askedAt?: Ms;
+    userOn?: 'agent' | 'user';
   }>(),
   'browser-meta': event<{ url: string }>(),
   'browser-bounds-resync': event<undefined>(),

@@ -49,7 +49,7 @@ export function startActions(): void {
   });
   onEmptyChange(() => chainOfThought.draw());
   startSessionBar();
-  tarvo.onShowAgentBrowser(({ agentId, label, switchTab, askedAt }) => {
+  tarvo.onShowAgentBrowser(({ agentId, label, switchTab, askedAt, userOn }) => {
     const agent = agentId ? state.agentsMap.get(agentId) : undefined;
     browser.label = label || nameRun(agent);
     browser.agentId = agentId;
@@ -64,7 +64,7 @@ export function startActions(): void {
     // stays there.
     const isAwaited = agent?.platform === 'email-outreach' && state.tab === 'outreach';
     if (isHidden || isAwaited) return;
-    if (!askedAt) tarvo.showAgentView();
+    if (!userOn) tarvo.showAgentView();
     activateTab('browser');
   });
   tarvo.onAgentStatus(({ agentId, running }) => {
