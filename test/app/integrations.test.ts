@@ -165,11 +165,12 @@ test("people on a list are looked up with the user's own key, and the user is to
   const { finders, sites: world } = createProspects();
   // An address cannot be guessed from a name in Greek letters.
   finders.people['Νίκος Παππάς kawa.example'] = { email: 'n.pappas@kawa.example', score: 91 };
-  const llm = await startLlm(({ user }) =>
-    user.includes('Score this prospect')
+  const llm = await startLlm(({ system, user }) => {
+    if (system.includes('"ownsDomain"')) return '{"name": null, "addresses": [], "ownsDomain": true}';
+    return user.includes('Score this prospect')
       ? '{"score": 80, "reasoning": "Drinks coffee."}'
-      : '{"subject": "Coffee at noon", "body": "Hi Νίκος,\\n\\nwho brews the coffee at Kawa today?"}',
-  );
+      : '{"subject": "Coffee at noon", "body": "Hi Νίκος,\\n\\nwho brews the coffee at Kawa today?"}';
+  });
   const [sites, keyring] = await Promise.all([
     serveSites({ ...world, 'kawa.example': () => '<h1>Kawa</h1><p>We serve coffee all day long.</p>' }),
     startKeyring(),
