@@ -149,7 +149,7 @@ export function recipientOf(
 ) {
   const research: Research = JSON.parse(prospect.research_json || '{}');
   const { prospect_name: name, company, domain, location, source } = prospect;
-  // What the business itself says of somebody is certain.
+  // What the business itself says about a person is certain. Everything else is hearsay.
   const isHearsay = research.personEvidence?.some(({ url }) => url && domainOf(url) !== domain);
   return {
     email: prospect.email,

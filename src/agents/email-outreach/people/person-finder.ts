@@ -44,7 +44,8 @@ const SYSTEM = [
 ];
 
 /**
- * `known` tells the company from others of its name. Null when nobody is found with certainty. Never throws.
+ * `known` distinguishes the company from others with the same name. Null if nobody is found with certainty.
+ * Never throws.
  */
 export async function findPersonForCompany(
   company: string | null | undefined,
