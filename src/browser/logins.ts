@@ -69,8 +69,8 @@ export interface Logins {
     source: string,
   ): Promise<LoginCheck>;
   /**
-   * The platform on which the user has to log in before this agent can go on; undefined when all is well.
-   * Whoever works for an agent asks here, so every missing login passes this place.
+   * The platform on which the user has to log in before this agent can continue; undefined if no login is
+   * missing. All work for agents is checked here, so that no missing login is overlooked.
    */
   missingLogin(
     agent: Pick<Agent, 'platform'>,
