@@ -20,7 +20,7 @@ export interface InterviewFacts {
   answers?: number;
 }
 
-/** After this many answers the interview ends, since small models go on asking. */
+/** After this many answers the interview ends, since small models never stop asking. */
 const MOST_QUESTIONS = 5;
 
 const GOALS: ReadonlySet<string> = new Set<AgentGoal>([
