@@ -29,7 +29,10 @@ const SAYS_SO = [
   /(?:messaggio|e-?mail) (?:generat[oa] )?automatic|non rispondere a quest|wygenerowan\p{L}* automatycznie/iu,
 ];
 
-/** The mail is marked as automatic. A text can only sound so: people answer through help desks, too. */
+/**
+ * Whether the mail is marked as automatic. The text alone does not prove that, since people also answer
+ * through help desks.
+ */
 export const isMarkedAutomatic = ({ autoSubmitted, precedence, subject }: InboundMessage): boolean =>
   !['', 'no'].includes(norm(autoSubmitted)) ||
   ['bulk', 'list', 'junk', 'auto_reply'].includes(norm(precedence)) ||

@@ -60,7 +60,7 @@ function read(message: InboundMessage, now: number | Date): Answer {
     isAutomatic: automatic,
     isReport,
     wish: automatic || isReport ? 'none' : readWish(authoredText(text) ? text : subject),
-    // In a person's answer, a date would be an appointment.
+    // In an answer written by a person, a date may be an appointment.
     until: isMarkedAutomatic(message) ? returnAfter(text, written) : null,
   };
 }
@@ -145,7 +145,8 @@ function withoutThread(message: InboundMessage, answer: Answer, ours: SentIndex)
   const ofOthers = ours
     .toCompanyOf(from)
     .filter((row) => norm(row.email) !== from && isSameSubject(subject, row.subject));
-  // A newsletter says nothing about our e-mail. But some programs mark every mail as one, even an answer.
+  // A newsletter says nothing about our e-mail. But some programs mark every mail as a newsletter, even
+  // answers.
   const isNewsletter =
     listUnsubscribe && wish !== 'clear' && !sent.some((row) => isSameSubject(subject, row.subject));
   return [
@@ -157,7 +158,10 @@ function withoutThread(message: InboundMessage, answer: Answer, ours: SentIndex)
 /** Compares subjects without prefixes such as "RE: FW:". */
 const isSameSubject = (subject: string, ours: string) => withoutOurs(subject, ours) !== subject;
 
-/** What an answer puts before our subject. Ours may speak of "automatic replies" itself. */
+/**
+ * What an answer adds before our subject, such as "Automatic reply:". Our own subject may contain such words,
+ * too.
+ */
 function withoutOurs(subject: string, ours = ''): string {
   const topic = ours.trim().replace(/^(?:re: *)+/i, '');
   const added = subject.trim().slice(0, -topic.length);
