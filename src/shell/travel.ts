@@ -12,7 +12,7 @@ export function followTheUser(
   window: () => Pick<AppWindow, 'page'> | undefined,
   hasTravelled = followTimeZone,
 ): TimedJob {
-  // A page notices a new time zone on every system.
+  // Unlike Node, the page notices a new time zone on every system.
   const zoneOfPage = () =>
     window()
       ?.page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone)
