@@ -107,7 +107,7 @@ test.each<[string, (site: Setup['instagram']) => unknown, RegExp]>([
   expect(setup.instagram.letters.all).toHaveLength(before);
 });
 
-test('a person who has left the site is named as gone', async () => {
+test('a person without an account is reported as gone', async () => {
   const { people } = setup.instagram;
   setup.instagram.people = new Map();
   onTestFinished(() => {

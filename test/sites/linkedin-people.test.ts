@@ -180,7 +180,7 @@ test('a connection whose page loads slowly can be opened, and one whose page is 
   await page.removeScriptToEvaluateOnNewDocument(identifier);
 });
 
-test('a person who has left the site gets neither a message nor an invitation, and is named as gone', async () => {
+test('a person without an account gets neither a message nor an invitation, and is reported as gone', async () => {
   const { page } = setup;
   const { identifier } = await page.evaluateOnNewDocument(() =>
     addEventListener('DOMContentLoaded', () => {

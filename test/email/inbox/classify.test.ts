@@ -253,7 +253,7 @@ test.each([
   expect(verdict(bounce)).toEqual(expected);
 });
 
-test('an answer is not automatic because our own subject sounds so', () => {
+test('our own subject does not make an answer count as automatic', () => {
   const ours = [sent('m2', { subject: 'An automatic reply for your cafe' })];
   expect(verdict({ subject: 'RE: An automatic reply for your cafe' }, ours)).toEqual(REPLIED);
 });
