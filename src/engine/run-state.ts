@@ -23,7 +23,7 @@ export interface RunStateServices {
 
 export function runStateOf(
   { atWork, busyReason, isHeldByUser }: RunStateServices,
-  { id, idleReason }: Pick<Agent, 'id' | 'idleReason'>,
+  { id, idleReason, breakReason }: Pick<Agent, 'id' | 'idleReason' | 'breakReason'>,
 ): RunState {
   // A stopped run may still be ending while the next one is already waiting.
   if (busyReason(id) === 'queued') {
@@ -36,7 +36,11 @@ export function runStateOf(
       : { state: 'running', note: 'The run is under way. It takes 15 minutes at most.' };
   }
   const last = atWork.lastRun(id);
-  if (!last) return { state: 'none', note: idleReason ?? 'No run has ended since Tarvo AI was started.' };
+  if (!last)
+    return {
+      state: 'none',
+      note: idleReason ?? breakReason ?? 'No run has ended since Tarvo AI was started.',
+    };
   const { at: endedAt, posts, replies, killed, hasFailed = killed ?? false } = last;
   return { state: 'ended', note: resultOf(last), endedAt, posts, replies, hasFailed };
 }
