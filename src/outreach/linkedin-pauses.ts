@@ -1,8 +1,8 @@
 // Pauses on LinkedIn. Whenever the site objects to anything, all agents of the account stop automatically,
 // each time for longer.
 
-import { DAY, HOUR, type Ms, momentOf } from '../shared/shared.ts';
-import type { LinkedInPause, LinkedInSafetyState, PauseClass } from './linkedin-safety-file.ts';
+import { DAY, HOUR, type Ms, momentOf, type PauseClass } from '../shared/shared.ts';
+import type { LinkedInPause, LinkedInSafetyState } from './linkedin-safety-file.ts';
 import { isoTime } from './values.ts';
 
 /** The length of each pause. If a pause of the same class is repeated, it gets the next length. */

@@ -4,12 +4,10 @@
 
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { type Iso, isRecord, type Ms, quietly, todayKey } from '../shared/shared.ts';
+import { type Iso, isRecord, type Ms, type PauseClass, quietly, todayKey } from '../shared/shared.ts';
 import { leaveAlone, readJson, writeJson } from '../store/store.ts';
 import { DAY_WINDOW_MS, PREMIUM_DEFAULTS, WEEK_WINDOW_MS } from './linkedin-limits.ts';
 import { isoTime } from './values.ts';
-
-export type PauseClass = 'throttle' | 'volume' | 'challenge';
 
 export interface LinkedInPause {
   pausedReason: string | null;

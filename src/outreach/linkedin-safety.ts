@@ -1,7 +1,7 @@
 // Protects the user's LinkedIn account from being suspended. Agents ask here before each page, message and
 // invitation, and report each one.
 
-import type { Iso, LinkedInSafetyStatus } from '../shared/shared.ts';
+import type { Iso, LinkedInSafetyStatus, PauseClass } from '../shared/shared.ts';
 import {
   accountFirstOutreachAt,
   type BatchCounts,
@@ -13,13 +13,7 @@ import {
 } from './linkedin-checks.ts';
 import type { LinkedInAgent } from './linkedin-limits.ts';
 import { withPause } from './linkedin-pauses.ts';
-import {
-  type LinkedInSafetyState,
-  NO_PAUSE,
-  NOBODY,
-  openSafetyFile,
-  type PauseClass,
-} from './linkedin-safety-file.ts';
+import { type LinkedInSafetyState, NO_PAUSE, NOBODY, openSafetyFile } from './linkedin-safety-file.ts';
 import type { AccountPages, PageCeiling } from './page-budget.ts';
 import { isoTime } from './values.ts';
 

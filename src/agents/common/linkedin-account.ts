@@ -3,7 +3,7 @@
 import { RateLimitError } from '../../browser/browser.ts';
 import { ACCOUNT_RESTS, type PageWork } from '../../engine/engine.ts';
 import type { LinkedInSafety } from '../../outreach/outreach.ts';
-import { quietly } from '../../shared/shared.ts';
+import { type PauseClass, quietly } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import { waitForLogin } from './login.ts';
 
@@ -76,8 +76,7 @@ const heedRestriction = (account: LinkedInAccount, { ofInvitations, message }: l
   pauseOnce(account, ofInvitations ? 'volume' : 'challenge', message);
 
 /** Kinds of pauses, the most serious last. A pause never replaces a more serious one. */
-const CLASSES = ['volume', 'throttle', 'challenge'] as const;
-type PauseClass = (typeof CLASSES)[number];
+const CLASSES: PauseClass[] = ['volume', 'throttle', 'challenge'];
 
 /**
  * Pauses the account once for each restriction: every run sees the same one, and each further pause would be

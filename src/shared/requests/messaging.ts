@@ -92,12 +92,18 @@ export interface XRelationship {
   [more: string]: unknown;
 }
 
+/**
+ * Why the LinkedIn account pauses: the site asks for less, the limit of invitations is reached, or the site
+ * checks the account.
+ */
+export type PauseClass = 'throttle' | 'volume' | 'challenge';
+
 /** What a LinkedIn agent may still do today, and what the whole account has done. */
 export interface LinkedInSafetyStatus {
   date: string;
   pausedReason: string | null;
   pausedAt: string | null;
-  pausedClass: 'throttle' | 'volume' | 'challenge' | null;
+  pausedClass: PauseClass | null;
   pausedUntil: string | null;
   firstOutreachAt: string | null;
   sendsToday: number;
