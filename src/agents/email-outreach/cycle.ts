@@ -83,7 +83,7 @@ export async function runCycle(given: EmailWork): Promise<Search> {
     obstacle = friendlyRunError(messageOf(error));
     throw error;
   } finally {
-    if (obstacle && found() === before) noteSearch(work, campaign.id, obstacle);
+    if (obstacle && !outcome.isFull && found() === before) noteSearch(work, campaign.id, obstacle);
     emit('status', 'idle');
     say(work, outcome.isComplete ? 'Cycle complete.' : 'Cycle ended early.');
   }
@@ -99,6 +99,8 @@ function noteSearch({ emails, emit }: EmailWork, campaignId: string, foundNobody
 interface Outcome {
   isComplete: boolean;
   drafts: string[];
+  /** The campaign needs nobody new now, which its outlook tells. */
+  isFull?: true;
 }
 
 /**
@@ -167,12 +169,12 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
       work,
       `${waiting} drafts already waiting for review (cap ${cap}). Pausing new drafting until you work through them.`,
     );
-    return done;
+    return { ...done, isFull: true };
   }
   const today = emails.draftedToday(agentId, campaign.id);
   if (today >= goal && !force) {
     sayHeldBack(work, `Daily goal met (${today}/${goal} drafts) — resting until tomorrow.`);
-    return done;
+    return { ...done, isFull: true };
   }
   const wanted = prospectsOverride || config.prospectsPerCycle || LIMITS.prospectsPerCycle;
   const target = force ? wanted : Math.min(wanted, goal - today, cap - waiting);

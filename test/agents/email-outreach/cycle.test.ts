@@ -523,6 +523,8 @@ it('writes follow-ups however many drafts wait for review, but then looks for no
   expect(agent.lines()).toContainEqual(
     expect.stringMatching(/^3 drafts already waiting for review \(cap 3\)/),
   );
+  // The queue shows this reason itself, and it ends as soon as the user has worked through it.
+  expect(agent.emails.getCampaign(campaignId)?.found_nobody).toBeNull();
   expect(agent.prompts('score')).toEqual([]);
 });
 

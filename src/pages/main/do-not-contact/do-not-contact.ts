@@ -23,7 +23,7 @@ export const openLinkedinSuppression = () => open(PEOPLE_LISTS.linkedin);
 export const openXSuppression = () => open(PEOPLE_LISTS.x);
 export const openEmailSuppression = () => open(PEOPLE_LISTS.email);
 
-/** What was typed, by the title above it. It is kept when the dialog closes: such lists take long to paste. */
+/** The typed text of each list. It is kept when the dialog closes, since collecting many people takes long. */
 const typed = new Map<string, string>();
 
 function open<Entry>(list: PeopleList<Entry>): void {
@@ -58,7 +58,7 @@ function open<Entry>(list: PeopleList<Entry>): void {
     await read();
   }
 
-  /** Asks first: a person who is taken off the list by mistake gets messages, and nobody notices. */
+  /** Asks first. If a person is removed by mistake, they get messages again, and nobody notices. */
   async function remove(entry: Entry): Promise<void> {
     const question = `Remove ${nameOf(entry)} from this list?\n\n${list.afterRemoval}`;
     if (!(await confirmDialog(question, { yes: 'Remove', danger: true }))) return;
