@@ -38,9 +38,10 @@ export interface StartOptions {
 export async function start({ pagesDir, troubles, ...options }: StartOptions): Promise<void> {
   const userDataDir = userDataFolder(NAME);
   let app: Application | undefined;
-  const lock = await takeInstanceLock(userDataDir, () => {
+  const comeForward = () => {
     app?.pages.comeForward().catch((error) => console.error(`[window] ${messageOf(error)}`));
-  }).catch((error) => {
+  };
+  const lock = await takeInstanceLock(userDataDir, comeForward).catch((error) => {
     throw new Error(`${NAME} cannot use its folder ${userDataDir}: ${messageOf(error)}.`);
   });
   if (!lock) return console.log(`${NAME} is already running.`);
@@ -102,7 +103,11 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
       if (wasQuit || process.platform !== 'darwin') return void quit();
       console.log('Agents go on working. "npm start" brings the window back, Ctrl+C ends them.');
     },
-    onSignedIn: () => enter(app as Application),
+    onSignedIn() {
+      // The window is behind the browser in which the user has signed in.
+      comeForward();
+      return enter(app as Application);
+    },
     quit,
   });
   const { host, account, browser, email, engine, jobs, management, pages } = app;
