@@ -384,6 +384,20 @@ test('people who got an e-mail are listed with its text, and can be marked as ha
   await main.reads('.toast', 'Sequence ended for bo@pots.example — 1 pending follow-up skipped');
 });
 
+test('a long list of people can be read to its end', async () => {
+  const people = Array.from({ length: 501 }, (_, index) => ({ id: `p${index}`, name: `Person ${index}` }));
+  await open([campaign('c1', { researched: 501 })], {
+    listEmailCampaignProspects: ({ limit }) => ({
+      ok: true,
+      prospects: people.slice(0, limit) as CampaignProspect[],
+    }),
+  });
+  await openCampaign('Prospects');
+  await main.click('.people button::-p-text(Show more people (500 of 501))');
+  await main.reads('.people tr:last-child .cut', 'Person 500');
+  expect(await main.has('.people > button')).toBe(false);
+});
+
 test('follow-ups can be released in the list of people, even if their e-mail has left the queue', async () => {
   const replyProtection = { kind: 'held', reason: 'Automatic reply.', updated_at: '', message_id: 'm9' };
   const held = { id: 'p', name: 'Bob', campaign_status: 'drafted', replyProtection };

@@ -97,7 +97,7 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
       { campaigns: [] },
     ),
     'email-campaign-prospects': orRefusal(
-      ({ campaignId }) => ({ ok: true, prospects: db.listCampaignProspects(campaignId) }),
+      ({ campaignId, limit }) => ({ ok: true, prospects: db.listCampaignProspects(campaignId, limit) }),
       { prospects: [] },
     ),
     'email-save-campaign': orRefusal(({ agentId, campaign }) => save(agentId, campaign)),

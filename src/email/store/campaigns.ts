@@ -227,10 +227,10 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       );
     },
 
-    /** Up to 500 people: first those who answered, then the most recently changed. */
-    listCampaignProspects: (campaignId: string): CampaignProspect[] =>
+    /** First those who answered, then the most recently changed. */
+    listCampaignProspects: (campaignId: string, limit = 500): CampaignProspect[] =>
       getDb()
-        .all<EmailProspect & InCampaign>(LINKED_PROSPECTS, { campaignId, now: isoTime() })
+        .all<EmailProspect & InCampaign>(LINKED_PROSPECTS, { campaignId, limit, now: isoTime() })
         .map((row) => ({
           ...row,
           research: parsed(row.research_json),
@@ -322,7 +322,7 @@ const LINKED_PROSPECTS = `
     SELECT cp.rowid AS place, ${ANSWERED('cp.campaign_id')} AS answered
     FROM campaign_prospects cp JOIN prospects p ON p.id = cp.prospect_id
     WHERE cp.campaign_id = :campaignId AND p.deleted_at IS NULL
-    ORDER BY answered DESC, cp.updated_at DESC, cp.rowid DESC LIMIT 500)
+    ORDER BY answered DESC, cp.updated_at DESC, cp.rowid DESC LIMIT :limit)
   CROSS JOIN campaign_prospects cp ON cp.rowid = place
   JOIN prospects p ON p.id = cp.prospect_id
   LEFT JOIN messages m ON m.id = (

@@ -289,7 +289,7 @@ export const emailCampaignRequests = {
     .needs({ agentId: id })
     .as('listEmailCampaigns'),
   'email-campaign-prospects': answers<
-    { campaignId: string },
+    { campaignId: string; limit?: number },
     { prospects: CampaignProspect[] },
     { prospects: CampaignProspect[] }
   >().as('listEmailCampaignProspects'),

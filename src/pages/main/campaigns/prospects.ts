@@ -25,10 +25,14 @@ import { place } from './place.ts';
 import { contactQuality, standing } from './standing.ts';
 import './prospects.css';
 
+const PAGE = 500;
+
 const book = {
   /** The campaign whose people are shown, and their number. */
   of: '',
   all: undefined as CampaignProspect[] | undefined,
+  /** The number of people that are loaded at most. */
+  limit: PAGE,
   hasFailed: false,
   /** The person whose e-mails are shown, and the e-mails once they were loaded. */
   open: '',
@@ -59,9 +63,14 @@ function people() {
 function rest() {
   const { researched = 0 } = selectedEmailCampaign() ?? {};
   const { length } = book.all ?? [];
-  return length < researched && length >= 500
-    ? html`<p class="dim">The latest ${length} of ${researched} people are shown.</p>`
+  return length < researched && length >= book.limit
+    ? html`<button class="button quiet" @click=${showMore}>Show more people (${length} of ${researched})</button>`
     : nothing;
+}
+
+function showMore(): Promise<void> {
+  book.limit += PAGE;
+  return refreshCampaignProspects();
 }
 
 const cell = (text: string, below: string) =>
@@ -149,9 +158,11 @@ export async function refreshCampaignProspects(): Promise<void> {
   if (!campaign) return;
   const mark = markOf(campaign);
   const isOther = book.of.split(' ')[0] !== campaign.id;
-  Object.assign(book, { of: mark, hasFailed: false, ...(isOther && { all: undefined }) });
+  Object.assign(book, { of: mark, hasFailed: false, ...(isOther && { all: undefined, limit: PAGE }) });
   prospectsTab.draw();
-  const answer = await answerTo(tarvo.listEmailCampaignProspects({ campaignId: campaign.id }));
+  const answer = await answerTo(
+    tarvo.listEmailCampaignProspects({ campaignId: campaign.id, limit: book.limit }),
+  );
   if (book.of !== mark) return;
   if (answer.ok) book.all = answer.prospects;
   else book.hasFailed = book.all === undefined;
