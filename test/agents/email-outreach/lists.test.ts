@@ -335,6 +335,18 @@ test('a list is not ruined when the model is down or answers nonsense', async ()
   expect(results().every((result) => result.startsWith('failed'))).toBe(true);
 });
 
+test('a list stops when two scores in a row cannot be read, and begins again with these rows', async () => {
+  const rows = ['bo', 'cy', 'di', 'ed'].map((name) => ({ ...BO, contactEmail: `${name}@pots.example` }));
+  const { work, answers, outcomes } = listOf(rows);
+  const good = answers.score;
+  answers.score = 'Sure, happy to help!';
+  expect([await workOnRow(work), await workOnRow(work)]).toEqual(['next', 'stop']);
+  expect(outcomes()).toEqual(Array(4).fill('pending'));
+  answers.score = good;
+  await workOnRow(work);
+  expect(outcomes()[0]).toBe('drafted');
+});
+
 test('a row that hangs is given up, and drafts nothing if it continues later', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { work, outcomes, drafts } = listOf([BO]);

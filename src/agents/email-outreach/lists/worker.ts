@@ -37,9 +37,10 @@ export async function workOnNextRow(
   try {
     result = await inTime(work, row);
   } catch (error) {
-    if (isHeld(work, row) && (isDailyLimit(error) || mayWait(error, row, onlyRowId !== undefined))) {
-      emails.requeueListRow(id);
-      throw error;
+    if (isDailyLimit(error) || mayWait(error, row, onlyRowId !== undefined)) {
+      if (isHeld(work, row)) emails.requeueListRow(id);
+      // The row may also have been put back already, together with the one before it.
+      if (emails.getListRow(id)?.status === 'pending') throw error;
     }
     const failReason = messageOf(error).slice(0, LONGEST_REASON) || 'Unexpected error';
     result = { status: 'failed', failReason };
