@@ -57,10 +57,10 @@ function oddWords(text: string): number {
 }
 
 /**
- * Wrong combinations of letters: "JŸrgen" has a capital letter inside, and real words only have "õ" and "œ"
- * as in "Camões" and "Cœur".
+ * Wrong combinations of letters: "JŸrgen" has a capital letter inside, and real words only have "õ", "û"
+ * and "œ" as in "Camões", "Août" and "Cœur".
  */
-const NOWHERE = /\p{L}(?=\P{ASCII})\p{Lu}\p{Ll}|õ(?!e)|œ(?!u)/u;
+const NOWHERE = /\p{L}(?=\P{ASCII})\p{Lu}\p{Ll}|õ(?!e)|û(?=cs|z)|œ(?!u)/u;
 
 function isWord(word: string): boolean {
   const small = word.toLowerCase();

@@ -78,6 +78,7 @@ test('a list is read in the encoding of the program that wrote it', async () => 
 test.each([
   ['macintosh', 'Jürgen Müller, Zoé Petit'],
   ['windows-1250', 'Łukasz Wiśniewski, Jiří Dvořák'],
+  ['windows-1250', 'Szűcs, Fűzfa'],
   ['windows-1252', 'João Conceição, Zoé d’Aubigné, Søren Kjærgård, Sœur Cœur'],
   ['windows-1252', 'Müller 20 €, Lang 35 €, Mª José Muñoz, nº 5, £9'],
   ['windows-1251', 'Анна Петрова, Олена Шевченко'],
