@@ -353,7 +353,11 @@ describe('while e-mails are being sent', () => {
 test('an e-mail gets a planned time, which cannot be in the past', async () => {
   await open([email('a')], {
     getEmailScheduleDefault: { ok: true, whenMs: 0, zone: '', basis: 'user', localLabel: '' },
-    scheduleEmailSend: { ok: true, scheduledAt: '2030-05-06T09:00:00.000Z' },
+    scheduleEmailSend: {
+      ok: true,
+      scheduledAt: '2030-05-06T09:00:00.000Z',
+      heldBack: 'The campaign of this email is paused.',
+    },
   });
   await main.page.type(body, '!');
   await main.click(button('Schedule'));
@@ -379,6 +383,7 @@ test('an e-mail gets a planned time, which cannot be in the past', async () => {
   expect(await main.called('scheduleEmailSend')).toMatchObject([
     { messageId: 'a', whenMs, bodyText: 'Text a!' },
   ]);
+  await main.reads('.toast', /^Scheduled for .* it will wait: The campaign of this email is paused\.$/);
 });
 
 test('a wrong address is corrected in every draft to the person', async () => {

@@ -60,7 +60,8 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     const message = db.getMessage(messageId);
     if (!message) return { scheduledAt };
     const noMailbox = mailboxes.resolveSendingAccount(message) ? undefined : mailboxes.whyNone(message);
-    return { scheduledAt, heldBack: heldBack(message)?.reason ?? noMailbox };
+    const hold = heldBack(message);
+    return { scheduledAt, heldBack: (hold && !hold.isPassing ? hold.reason : undefined) ?? noMailbox };
   }
 
   return {

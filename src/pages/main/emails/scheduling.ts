@@ -62,7 +62,8 @@ async function setTime(id: string, picked: string): Promise<void> {
     );
     if (!answer.ok) return emailActionError(answer);
     nowWith(id, { schedule: undefined });
-    showSimpleToast(`Scheduled for ${momentText(answer.scheduledAt || whenMs)}`);
+    const waits = answer.heldBack ? `. As things are, it will wait: ${answer.heldBack}` : '';
+    showSimpleToast(`Scheduled for ${momentText(answer.scheduledAt || whenMs)}${waits}`);
     decided(id);
     await refreshEmails();
   });
