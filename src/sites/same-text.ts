@@ -4,7 +4,8 @@
 /** Anything that looks like an address, with or without "https://", complete or shortened. */
 const LINK = /(?:https?:\/\/\S+|(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?:[/?#]\S*)?)/giu;
 const MARKDOWN_LINK = /\[([^\]]*)\]\([^)]*\)/g;
-const LIST_NUMBER = /^\s*\d+[.)]\s/gm;
+/** Some pages draw lists without numbers, and others join lines, so a number can be anywhere. */
+const LIST_NUMBER = /(?<!\S)\d+[.)](?!\S)/g;
 /** If this many letters of a long text match, it is the same text. */
 const TELLING = 60;
 
@@ -20,8 +21,8 @@ export function wordsOf(text: string): string {
 
 /** For pages that show the text separately from everything around it. */
 export function isSameText(sent: string, shown: string): boolean {
-  const [short, long] = [wordsOf(sent), wordsOf(shown)].sort((one, other) => one.length - other.length);
-  return short !== '' && (short === long || (short.length >= TELLING && long.startsWith(short)));
+  const [whole, seen] = [sent, shown].map(wordsOf);
+  return seen !== '' && (seen === whole || (seen.length >= TELLING && whole.startsWith(seen)));
 }
 
 /** For pages that show other things together with the text, such as a name or a time. */

@@ -10,6 +10,9 @@ test.each<[sent: string, shown: string, isSame: boolean]>([
   ['All of it: https://example.com/a?b=c#d', 'All of it: lnkd.in/dXy7', true],
   ['See [our notes](https://example.com).', 'See our notes.', true],
   [LONG, `${LONG.slice(0, 80)}`, true],
+  [LONG.slice(0, 80), LONG, false],
+  ['1. Ask for 3.\n2. Build.', '1. Ask for 3. 2. Build.', true],
+  ['1. Ask for 3.\n2. Build.', 'Ask for 3. Build.', true],
   [LONG, LONG.replace('spring', 'autumn'), false],
   ['Ask for money first.', 'Ask for money first. Then build.', false],
   ['Ask.', 'Ask for money first.', false],
@@ -22,5 +25,6 @@ test.each<[sent: string, shown: string, isSame: boolean]>([
 test('a text is found in a page, whatever is around it', () => {
   expect(holdsText(LONG, `Ada • You 2h ${LONG.slice(0, 90)}… more Like Reply`)).toBe(true);
   expect(holdsText(LONG, 'Ada • You 2h We raised our prices. Like Reply')).toBe(false);
+  expect(holdsText('Two ways:\n1. Ask.\n2. Sell 3.', 'Ada 2h Two ways: 1. Ask. 2. Sell 3. Like')).toBe(true);
   expect(holdsText('🔥', 'Ada • You 2h 🔥 Like Reply')).toBe(false);
 });
