@@ -44,6 +44,8 @@ const NUMBER = /^\P{L}+$|^(?=\S*\d)\S{12,}$/u;
 const WHOLE_NAME = /^(?:full[\s_-]*)?name$/i;
 /** In exports of CRM systems, the "owner" is often the user's own colleague who looks after the customer. */
 const NO_OWNER = /^(?!.*owner)/is;
+/** Beside a "Job Title", address books have "Mr." and "Dr." here. */
+const SALUTATION = /^title$/i;
 const PLACES = /location|city|town|state|province|country|region/g;
 /** What a place describes: "Company City" goes with "Company Country", but not with "City". */
 const placeOf = (header: string) =>
@@ -91,6 +93,9 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
       const isSure = (column: number) => kinds[column] === field && isMeant(column);
       take(field, (column) => isSure(column) && NO_OWNER.test(headers[column]));
       if (mapping[field] === null) take(field, isSure);
+      if (mapping[field] === null) {
+        take(field, (column) => isMeant(column) && !SALUTATION.test(headers[column]));
+      }
       if (mapping[field] === null) take(field, isMeant);
     }
   };

@@ -125,6 +125,13 @@ test('of several columns with a similar name, the one with addresses is used', (
   expect(suggestMapping(headers)).toMatchObject({ email: 0, linkedinUrl: 2 });
 });
 
+test('of "Title" and "Job Title", the second one says what somebody does', () => {
+  expect(suggestMapping(['Title', 'Name', 'Job Title'], [['Mr.', 'Bo Li', 'Founder']])).toMatchObject({
+    title: 2,
+  });
+  expect(suggestMapping(['Name', 'Title'], [['Bo Li', 'Founder']])).toMatchObject({ title: 1 });
+});
+
 test('a row is mapped to its fields, and other useful columns are kept as notes', () => {
   const headers = ['First Name', 'Last Name', 'E-Mail', 'Last Round', 'News', 'Size'];
   const mapping = suggestMapping(headers, [['Mila', 'Roth', 'mila@acme.io', 'Seed', '', '7']]);
