@@ -185,6 +185,7 @@ test('a stopped list can be resumed on its card, and rows that were left out can
   expect(await main.called('saveEmailCampaign')).toMatchObject([
     { campaign: { id: 'c1', status: 'active' } },
   ]);
+  expect(await main.called('emailListProcess')).toEqual([{ agentId: 'profile', campaignId: 'c1' }]);
   await main.click('.list-card button::-p-text(Review issues)');
   await main.page.waitForSelector('.list-rows input');
   await main.page.type('.list-rows input', 'ask them');

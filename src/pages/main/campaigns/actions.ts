@@ -9,16 +9,18 @@ import { openEmailCampaign, showEmailCampaignHome } from './place.ts';
 
 const scope = (campaignId: string) => ({ agentId: emailBook.agentId ?? '', campaignId });
 
-export async function setRunning(campaign: CampaignOverview, isRunning: boolean): Promise<void> {
+/** Returns false if nothing has changed. */
+export async function setRunning(campaign: CampaignOverview, isRunning: boolean): Promise<boolean> {
   const { id, source, next_activity: next } = campaign;
   const isOverdue = isRunning && next && Date.parse(next) < Date.now();
-  if (isOverdue && !(await confirmDialog(OVERDUE, { yes: 'Resume' }))) return;
-  if (!(await storeCampaign({ id, status: isRunning ? 'active' : 'paused' }))) return;
+  if (isOverdue && !(await confirmDialog(OVERDUE, { yes: 'Resume' }))) return false;
+  if (!(await storeCampaign({ id, status: isRunning ? 'active' : 'paused' }))) return false;
   tarvo.trackEvent({
     event: isRunning ? 'outreach_campaign_resumed' : 'outreach_campaign_paused',
     properties: { campaign_id: id, source_mode: source || 'organic' },
   });
   await readCampaigns();
+  return true;
 }
 
 const OVERDUE =

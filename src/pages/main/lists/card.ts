@@ -70,9 +70,12 @@ function card(list: ListStatus) {
 function rest() {
   const campaign = selectedEmailCampaign();
   if (!campaign) return nothing;
+  const resume = async () => {
+    if (await setRunning(campaign, true)) await start(campaign.id);
+  };
   return html`<p class="dim live">
     <i class="dot waiting"></i>This campaign is paused, and its queued rows wait.
-    ${workButton({ label: 'Resume', look: 'small primary', run: () => setRunning(campaign, true) })}
+    ${workButton({ label: 'Resume', look: 'small primary', run: resume })}
   </p>`;
 }
 
@@ -104,7 +107,15 @@ function actions(list: ListStatus, pending: number) {
   const { campaignId, listType, draining, paused, byStatus } = list;
   const issues = LIST_ISSUE_STATUSES.reduce((sum, status) => sum + (byStatus[status] ?? 0), 0);
   const showsIssues = lists.drawers.get(campaignId)?.statuses === LIST_ISSUE_STATUSES;
+  // "Review issues" is first, so that the others do not move when it appears.
   return html`
+    ${
+      issues > 0 || showsIssues
+        ? html`<button class="button small" aria-expanded=${showsIssues} @click=${() => show(campaignId, LIST_ISSUE_STATUSES)}>${
+            showsIssues ? 'Hide issues' : `Review issues (${issues})`
+          }</button>`
+        : nothing
+    }
     ${draining ? workButton({ label: 'Stop', look: 'small', run: () => stop(campaignId) }) : nothing}
     ${
       !draining && !paused && pending > 0
@@ -113,13 +124,6 @@ function actions(list: ListStatus, pending: number) {
             look: 'small primary',
             run: () => start(campaignId),
           })
-        : nothing
-    }
-    ${
-      issues > 0 || showsIssues
-        ? html`<button class="button small" aria-expanded=${showsIssues} @click=${() => show(campaignId, LIST_ISSUE_STATUSES)}>${
-            showsIssues ? 'Hide issues' : `Review issues (${issues})`
-          }</button>`
         : nothing
     }
     ${clayButton(campaignId)}
