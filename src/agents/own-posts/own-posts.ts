@@ -9,7 +9,6 @@ import {
   friendlyPageError,
   MINUTE,
   messageOf,
-  quietly,
   stopText,
   watchedSite,
 } from '../../shared/shared.ts';
@@ -25,8 +24,8 @@ const LONGEST_CHECK_MS = 12 * MINUTE;
 
 export function watchOwnPosts(tools: AgentTools, modules: WatchingModules): AgentServices {
   const { store } = tools.host;
-  const neverToContact = () => suppressedXHandles(store.loadDefaults().xSuppression);
-  const doNotContact = () => quietly('do-not-contact list', neverToContact) ?? [];
+  // Without this list nobody is answered: the next check tries again.
+  const doNotContact = () => suppressedXHandles(store.loadDefaults().xSuppression);
   const check = createCheck(tools, { modules, doNotContact });
   const publishAll = createAnswerPublishing(tools, modules);
   const runOnce = createRound(tools, modules, async (agentId) => {

@@ -1,5 +1,6 @@
 // Chooses the mailbox from which an e-mail is sent. An e-mail without one gets it when it is sent. After
-// that, only the user can change it.
+// that, only the user can change it. While the disk does not say what the user chose, nothing is chosen here:
+// the error goes to the caller.
 
 import type { Agent, EmailAccount } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
@@ -21,14 +22,14 @@ export function createMailboxChoice(
 
   /** The mailbox that the user chose for the e-mail or its campaign. */
   const chosenFor = (message: Sent) =>
-    message.account_id || orNothing(() => db.getCampaign(message.campaign_id)?.settings?.emailAccountId);
+    message.account_id || db.getCampaign(message.campaign_id)?.settings?.emailAccountId;
 
   return {
     /** The chosen mailbox, or else the agent's, or else the only one. */
     resolveSendingAccount(message: Sent): StoredEmailAccount | null {
       const chosen = chosenFor(message);
       if (chosen) return db.successorOf(chosen);
-      const ofAgent = orNothing(() => findAgent(store, message.agent_id)?.emailAccountId);
+      const ofAgent = findAgent(store, message.agent_id)?.emailAccountId;
       return db.successorOf(ofAgent) ?? db.getAccount(onlyAccount()?.id);
     },
 
@@ -40,7 +41,7 @@ export function createMailboxChoice(
 
     /** For a new campaign without a chosen mailbox. */
     defaultSendingAccountId: (agent: Agent | null | undefined): string | null =>
-      orNothing(() => db.getAccount(agent?.emailAccountId)?.id ?? onlyAccount()?.id) ?? null,
+      db.getAccount(agent?.emailAccountId)?.id ?? onlyAccount()?.id ?? null,
   };
 }
 
@@ -50,12 +51,3 @@ const NO_MAILBOX = 'No email account configured for this draft. Add a sending ac
 const REMOVED = 'The mailbox of this email was removed. Pick another one in the campaign settings.';
 const CHOOSE_MAILBOX =
   'This campaign has no sending account set, and you have more than one mailbox. Pick one in the campaign settings.';
-
-/** Unreadable data names no mailbox. */
-function orNothing<T>(read: () => T): T | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
-}

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import { effectiveCap } from '../../../src/email/sending/caps.ts';
 import { isMailboxFault } from '../../../src/email/sending/mailbox-check.ts';
+import { createMailboxChoice } from '../../../src/email/sending/mailbox-choice.ts';
 import { smtpTrouble } from '../../../src/email/sending/problems.ts';
+import type { StoredEmailAccount } from '../../../src/email/store/store.ts';
 import { DAY } from '../../../src/shared/shared.ts';
 import { isoTime } from '../../../src/store/store.ts';
+import { testHost } from '../../shell/host.ts';
 
 test.each([
   [null, 50, 10],
@@ -67,3 +70,19 @@ test.each(['ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH'])(
     expect(smtpTrouble(failure).error).toContain('Could not reach');
   },
 );
+
+test('while the disk does not say which mailbox the user chose, no other one is taken', () => {
+  const db = {
+    getAccount: () => null,
+    successorOf: (id?: string | null) => ({ id }) as StoredEmailAccount,
+    listAccounts: () => [],
+    getCampaign(): never {
+      throw new Error('no disk');
+    },
+  };
+  const { store } = testHost();
+  store.saveAgents([{ id: 'a', platform: 'email-outreach', emailAccountId: 'another' }]);
+  const { resolveSendingAccount } = createMailboxChoice({ store }, db);
+  const message = { account_id: null, campaign_id: 'c', agent_id: 'a' };
+  expect(() => resolveSendingAccount(message)).toThrow('no disk');
+});
