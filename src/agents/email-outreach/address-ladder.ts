@@ -110,7 +110,7 @@ export async function findPerson(
   const { company, domain, location, source } = candidate;
   if (!domain || contacts.owner) return contacts.owner ?? null;
   say(context, `Searching the web for who runs ${company || domain}...`);
-  // The user's notes about somebody on a list are for nobody else.
+  // The user's notes on a person from a list say nothing about other people at the company.
   const known = [placeLine(location, source), source !== 'csv-list' && candidate.evidence]
     .filter(Boolean)
     .join('\n');
