@@ -44,7 +44,7 @@ export interface JobOptions {
   capMs?: number;
   /** If the job runs into its time limit, the next item keeps the same page. Otherwise it gets a new one. */
   keepPage?: boolean;
-  /** The job is done before everything that waits already. */
+  /** The job runs before all others that are waiting. */
   isNext?: boolean;
 }
 

@@ -89,7 +89,7 @@ export function createUserSessions(host: Host, queue: Queue, limits: SessionLimi
     /** The user is typing on the agents' page: runs wait until some time after the last key press. */
     noteWriting(): void {
       // Not needed if the user already has the page. While automation is paused, no run would use it anyway.
-      // What already waits must not take the page away from under a text, so the user comes first.
+      // The user gets the next turn, since a waiting job must not take the page away while they are typing.
       if (!current && !writing?.refused) writing = begin({ isNext: true });
       clearTimeout(writingEnds);
       writingEnds = setTimeout(() => {
