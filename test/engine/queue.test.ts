@@ -213,7 +213,7 @@ test("runs wait while the user types on the agents' page, and for a while afterw
   service.endUserBrowserSession('login-settled', login);
 });
 
-test('a user who types between two items of the queue keeps the page', async () => {
+test('a user who types between two jobs of the queue keeps the page', async () => {
   const first = task();
   let isUsed: unknown;
   const { engine: service, sent } = engine({
