@@ -27,12 +27,13 @@ export function createDailyRoom(
    * The number of planned e-mails for each mailbox and day. Overdue ones count for today, unless they are
    * held back.
    */
-  function planned(): Map<string, number> {
+  function planned(except?: ReadonlySet<string>): Map<string, number> {
     const now = Date.now();
     const reasonOf = reasonsToWait();
     const mailboxOf = new Map<string, string | undefined>();
     const counts = new Map<string, number>();
     for (const email of db.plannedEmails()) {
+      if (except?.has(email.id)) continue;
       const key = `${email.account_id} ${email.campaign_id} ${email.agent_id}`;
       if (!mailboxOf.has(key)) mailboxOf.set(key, mailboxes.resolveSendingAccount(email)?.id);
       const time = Math.max(now, Date.parse(email.scheduled_at));
@@ -52,10 +53,10 @@ export function createDailyRoom(
 
     /**
      * Finds times for several e-mails at once: each gets the first working day from `time` on that has room,
-     * at the same hour.
+     * at the same hour. `moved` are the ids of those that have a time already.
      */
-    spread() {
-      const counts = planned();
+    spread(moved?: ReadonlySet<string>) {
+      const counts = planned(moved);
       return (account: Mailbox, time: Ms, zone: string | null): Ms => {
         const day = new Date(time);
         const isFull = () => {

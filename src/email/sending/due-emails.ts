@@ -53,6 +53,7 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
       sender.noteSent();
       const heldBack = heldNow();
       let isAdded = false;
+      const late: string[] = [];
       const due = db.dueScheduled(isoTime()).concat(db.askedEmails()).sort(queue.byFailure);
       for (const { id: messageId, agent_id: agentId } of due) {
         const message = db.getMessage(messageId);
@@ -61,11 +62,12 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
         const reason = reasonToWait(message, heldBack);
         const isAsked = message.asked_at !== null && message.asked_alone === 1;
         if (reason) tell(message, reason);
-        else if (isLate(message) && !queue.holds(messageId)) {
-          queue.postpone(messageId);
-          host.emit('outreach-email-updated', { agentId, messageId });
-          host.emit('calendar-updated', {});
-        } else if (queue.add({ agentId, messageId, isAsked })) isAdded = true;
+        else if (isLate(message) && !queue.holds(messageId)) late.push(messageId);
+        else if (queue.add({ agentId, messageId, isAsked })) isAdded = true;
+      }
+      if (late.length > 0) {
+        queue.postpone(late);
+        host.emit('outreach-email-updated', {});
       }
       if (isAdded) queue.start();
     },

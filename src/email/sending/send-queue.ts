@@ -7,6 +7,7 @@ import { type EmailSendProgress, MINUTE, messageOf, SENDING_STOPPED } from '../.
 import { type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
 import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
+import type { DailyRoom } from './daily-room.ts';
 import type { EmailSendResult } from './delivery.ts';
 import type { HeldBack, Hold } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
@@ -25,6 +26,7 @@ export interface EmailQueueServices {
   sender: Pick<Sender, 'sendOne'>;
   mailboxes: MailboxChoice;
   heldBack: HeldBack;
+  room: Pick<DailyRoom, 'spread'>;
 }
 
 export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
@@ -38,7 +40,7 @@ const MAILBOX_REST = 15 * MINUTE;
 const LONGEST_PAUSE_MS = 90_000;
 
 export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
-  const { db, sender, mailboxes, heldBack } = services;
+  const { db, sender, mailboxes, heldBack, room } = services;
   const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
   let isDraining = false;
   /** When the next e-mail may be sent. Also applies if the queue was empty in between. */
@@ -130,8 +132,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       account ? queue.withdraw(({ messageId }) => accountOf(messageId)?.id === account.id) : [];
     if (result.capReached) {
       const kept = [entry, ...ofAccount()];
-      for (const { messageId } of kept) postpone(messageId);
-      host.emit('calendar-updated', {});
+      postpone(kept.map(({ messageId }) => messageId));
       giveBack(kept, error);
       return;
     }
@@ -188,13 +189,21 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     return message && mailboxes.resolveSendingAccount(message);
   };
 
-  /** Moves a planned e-mail to the same time on another day. */
-  function postpone(messageId: string): void {
-    const message = db.getMessage(messageId);
-    if (message?.status !== 'approved' || !message.scheduled_at) return;
-    const { recipientTimezone } = db.getCampaign(message.campaign_id)?.settings ?? {};
-    const zone = recipientTimezone === false ? null : inferZone(message.location);
-    db.setSchedule(messageId, isoTime(sameHourLater(Date.parse(message.scheduled_at), zone)));
+  /** Moves planned e-mails to the same hour on days that have room for them. */
+  function postpone(messageIds: string[]): void {
+    const nextDayWithRoom = room.spread(new Set(messageIds));
+    db.getDb().transaction(() => {
+      for (const messageId of messageIds) {
+        const message = db.getMessage(messageId);
+        if (message?.status !== 'approved' || !message.scheduled_at) continue;
+        const { recipientTimezone } = db.getCampaign(message.campaign_id)?.settings ?? {};
+        const zone = recipientTimezone === false ? null : inferZone(message.location);
+        const account = mailboxes.resolveSendingAccount(message);
+        const time = sameHourLater(Date.parse(message.scheduled_at), zone);
+        db.setSchedule(messageId, isoTime(account ? nextDayWithRoom(account, time, zone) : time));
+      }
+    });
+    host.emit('calendar-updated', {});
   }
 
   return {

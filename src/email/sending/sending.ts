@@ -51,7 +51,7 @@ export function createSending(host: Host, options: SendingOptions) {
     check,
     heldBack: (message) => queue.heldBack(message),
   });
-  const queue = createEmailSendQueue(host, { db, sender, mailboxes, heldBack });
+  const queue = createEmailSendQueue(host, { db, sender, mailboxes, heldBack, room });
   return {
     handlers: sendingRequests(host, { db, queue, mailboxes, room, heldBack }),
     jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, heldNow })],

@@ -524,6 +524,22 @@ test('a planned e-mail delayed by the daily limit keeps its time of day', async 
   });
 });
 
+test('after a long pause, planned e-mails go out on days that have room for them', async () => {
+  const { mailbox, draft, db, sending, user } = senderAt(server());
+  mailbox();
+  at('2026-03-02T11:00:00');
+  const plan = (name: string, time: string) =>
+    db.setSchedule(draft(person(name)).id, isoTime(Date.parse(time)));
+  for (let index = 0; index < 15; index++) plan(`late${index}`, '2026-03-02T11:00:00');
+  for (let index = 0; index < 8; index++) plan(`next${index}`, '2026-03-11T11:00:00');
+  user.isPaused = true;
+  at('2026-03-10T01:00:00');
+  user.isPaused = false;
+  sending.jobs[0].run();
+  const days = db.listScheduled('a').map(({ scheduled_at }) => new Date(scheduled_at).getDate());
+  expect([10, 11, 12].map((day) => days.filter((one) => one === day).length)).toEqual([10, 10, 3]);
+});
+
 test('a planned e-mail that was delayed for long is sent at its time of day again', async () => {
   const { mailbox, draft, db, sending, user } = senderAt(server());
   mailbox();
