@@ -1,3 +1,4 @@
+import { mkdirSync, rmSync } from 'node:fs';
 import { assert, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import {
@@ -120,6 +121,16 @@ test("a text is published, counted, and added to the agent's log", async () => {
     error: expect.stringMatching(/^This account has answered @Ann elsewhere, on \w+/),
   });
   expect(site.texts).toEqual(['Hello.']);
+});
+
+test('a text that cannot be counted is not sent, and leaves nobody blocked', async () => {
+  const { send, site, store, book } = setup();
+  const inTheWay = `${store.getStateFile('a', 'threads-reply')}.tarvo-new`;
+  mkdirSync(inTheWay);
+  await expect(send({}, 'run')).rejects.toThrow('EISDIR');
+  expect([site.texts, book.attemptAt('one')]).toEqual([[], undefined]);
+  expect(await send({ id: 'two' }, 'run', 'b')).toMatchObject({ ok: true });
+  rmSync(inTheWay, { recursive: true });
 });
 
 test.each<[string, Way, string, (its: ReturnType<typeof setup>) => unknown]>([

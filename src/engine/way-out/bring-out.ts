@@ -285,7 +285,7 @@ function booksOf<Config, Own extends AgentState>(
       const id = book.release(claim, text, { onlySent: gate.way !== 'run' });
       if (id === undefined) throw alreadyAnswered(claim);
       const at = new Date().toISOString();
-      change((state) => {
+      const count = (state: Own & State) => {
         const { lastActionAt, lastGenericPostAt } = state;
         if (counter) Object.assign(state, { [counter]: (state[counter] ?? 0) + 1 });
         state.lastActionAt = at;
@@ -297,7 +297,14 @@ function booksOf<Config, Own extends AgentState>(
           if (item.type === 'post' && now.lastGenericPostAt === at) now.lastGenericPostAt = lastGenericPostAt;
           outlet.takeBack?.(now, item, work);
         };
-      });
+      };
+      try {
+        change(count);
+      } catch (error) {
+        // The text is not sent, so it must not count as an answer.
+        book.settle(id, 'refused', { reason: 'not-counted' });
+        throw error;
+      }
       return id;
     },
 
