@@ -104,7 +104,7 @@ export async function openThread(
 
 function weighing(comments: reddit.ScrapedComment[]): string {
   if (comments.length === 0)
-    return 'No comments yet — checking whether the post itself is worth answering...';
+    return 'No comment to answer — checking whether the post itself is worth answering...';
   const relevant = comments.filter((comment) => comment.relevant).length;
   const topics = relevant > 0 ? `, ${relevant} mentioning your topics` : '';
   return `Weighing the post itself against ${comments.length} comment(s)${topics}...`;
