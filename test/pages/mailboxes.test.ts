@@ -99,7 +99,7 @@ describe('a new mailbox', () => {
     await type('fromName', 'Maya');
     await press('Add account');
     await main.reads(result, 'A physical mailing address is required by CAN-SPAM.');
-    await type('physicalAddress', 'Harbour 12');
+    await main.page.keyboard.type('Harbour 12'); // the cursor is in the empty field
     await press('Add account');
     await main.reads(result, 'Enter the account password.');
     await type('password', 'secret');

@@ -198,8 +198,13 @@ export function createEditor(options: EditorOptions) {
     const { isGoogle, connectionId } = editor;
     const standing = { isNew: !id, isGoogle, isConnected: connectionId !== undefined };
     const problem = problemOf(editor.form, standing);
-    editor.result = problem ? bad(problem) : NOTHING;
-    if (problem) return draw();
+    editor.result = problem ? bad(problem.text) : NOTHING;
+    if (problem) {
+      draw();
+      // The field may be out of sight.
+      document.getElementById(`mailbox-${problem.field}`)?.focus();
+      return;
+    }
     // A new mailbox is only saved after a successful test with these settings.
     if (!id && !isGoogle && !editor.isTested) await test();
     if (!id && !isGoogle && !editor.isTested) return;

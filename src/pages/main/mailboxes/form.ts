@@ -97,25 +97,30 @@ export interface Standing {
   isConnected: boolean;
 }
 
-/** Why the mailbox cannot be saved; empty when it can. */
-export function problemOf(form: MailboxForm, standing: Standing): string {
-  const { isNew, isGoogle, isConnected } = standing;
-  const isFilled = (...names: (keyof MailboxForm)[]) => names.every((name) => String(form[name]).trim());
-  if (isGoogle && isNew && !isConnected) return 'Connect Google first.';
-  if (!isFilled('fromEmail') || (!isGoogle && !isFilled('smtpHost', 'username'))) {
-    return 'From email, SMTP host and username are required.';
-  }
-  if (!isFilled('fromName')) return 'A From name is required: it also signs your emails.';
-  if (!isFilled('physicalAddress')) return 'A physical mailing address is required by CAN-SPAM.';
-  if (!isGoogle && form.inboxEnabled && !isFilled('imapHost')) return NO_IMAP_HOST;
-  return isNew && !isGoogle && !form.password ? 'Enter the account password.' : '';
+interface Problem {
+  text: string;
+  /** The empty field. */
+  field?: keyof MailboxForm;
 }
 
-/**
- * An IMAP host is required: each e-mail waits until the inbox was checked, so without one nothing would be
- * sent.
- */
-const NO_IMAP_HOST = 'Add an IMAP host to connect the inbox.';
+/** Why the mailbox cannot be saved; undefined when it can. */
+export function problemOf(form: MailboxForm, standing: Standing): Problem | undefined {
+  const { isNew, isGoogle, isConnected } = standing;
+  if (isGoogle && isNew && !isConnected) return { text: 'Connect Google first.' };
+  const server = 'From email, SMTP host and username are required.';
+  const needs: [field: keyof MailboxForm, text: string, isNeeded?: boolean][] = [
+    ['fromEmail', server],
+    ['smtpHost', server, !isGoogle],
+    ['username', server, !isGoogle],
+    ['fromName', 'A From name is required: it also signs your emails.'],
+    ['physicalAddress', 'A physical mailing address is required by CAN-SPAM.'],
+    // Each e-mail waits until the inbox was checked, so without a host nothing would be sent.
+    ['imapHost', 'Add an IMAP host to connect the inbox.', !isGoogle && form.inboxEnabled],
+    ['password', 'Enter the account password.', !isGoogle && isNew],
+  ];
+  const missing = needs.find(([field, , isNeeded = true]) => isNeeded && !String(form[field]).trim());
+  return missing && { field: missing[0], text: missing[1] };
+}
 
 export function footerOf({ fromName, signatureText, physicalAddress, unsubscribeText }: MailboxForm): string {
   return emailFooter({
