@@ -65,6 +65,9 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
 
   function explain(message: string, status?: number): string {
     if (message === 'timeout') return tooSlow(CONVERSATION_MS);
+    if (!TARVO_MODEL_URL && status === 404) {
+      return `Ollama does not have the language model "${model}" yet. Run "ollama pull ${model}" in a terminal, or name one of yours in TARVO_MODEL and restart Tarvo AI.`;
+    }
     const host = URL.parse(server)?.host ?? server;
     const problem = status
       ? `The language model "${model}" at ${host} did not answer: ${message}.`

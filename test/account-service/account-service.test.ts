@@ -191,6 +191,9 @@ test('without a configured server, Ollama answers; if it is missing too, the err
   expect(await llm(CHAT, { provider: 'tarvo-ai' })).toBe('Fine.');
   expect(ollama.requests[0]).toMatchObject({ form: 'ollama', user: 'What is this?', images: 1 });
 
+  ollama.answer = () => json({ error: "model 'qwen3:14b' not found" }, 404);
+  await expect(llm(CHAT, { provider: 'tarvo-ai' })).rejects.toThrow('Run "ollama pull qwen3:14b"');
+
   await ollama.close();
   await expect(llm(CHAT, { provider: 'tarvo-ai' })).rejects.toThrow(
     /^No language model answers at 127\.0\.0\.1:\d+ .*TARVO_MODEL_URL/,
