@@ -133,9 +133,12 @@ test('a comment that the user wrote by hand is found even if the post was opened
   await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
 });
 
-test('a person whose page loads slowly is read completely, and can get a message', async () => {
+test('a person and a post whose pages load slowly are read completely, and the person can get a message', async () => {
   const { page } = setup;
+  const post = await instagram.readPost(page, address(first));
   await drawLate(page, 'main');
+  expect(await instagram.readPost(page, address(first))).toEqual(post);
+  expect(post?.postedAt).toEqual(expect.any(String));
   expect(await instagram.readProfile(page, 'mila')).toMatchObject({ name: 'mila', grid: [{}, {}] });
   expect(await instagram.readProfile(page, 'nobody')).toMatchObject({ isGone: true });
   await instagram.openPerson(page, 'mila');

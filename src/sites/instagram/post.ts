@@ -4,6 +4,7 @@
 import type { Page } from 'puppeteer-core';
 import type { Iso } from '../../shared/shared.ts';
 import type { Dom } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import { readSettled, waitForElement } from '../settled.ts';
 import { personAt } from './addresses.ts';
 import { compactNumber } from './counts.ts';
@@ -31,13 +32,21 @@ export interface PostFacts {
   times: string[];
 }
 
+const POST_MS = 8000;
+
 /** The post; undefined when it cannot be read, or when the site asks for a login. */
 export function readPost(page: Page, url: string): Promise<InstagramPost | undefined> {
   return orNothing(async () => {
     await open(page, url, 2000);
     if (isLoginPage(page)) return undefined;
     await waitForElement(page, 'meta[property="og:description"]');
-    return understand({ url, ...(await readSettled(page, readFacts)) });
+    const read = async () => understand({ url, ...(await readSettled(page, readFacts)) });
+    // The post appears later than its description. Until then, many pages contain no time.
+    const isDrawn = async () => {
+      const post = await read();
+      return post.postedAt !== null && post;
+    };
+    return (await waitFor(isDrawn, { ms: POST_MS })) ?? (await read());
   });
 }
 
