@@ -2,7 +2,7 @@
 // leaves the backlog. Whatever happens, it is published at most once.
 
 import { type Engine, MAY_BE_OUT, type PublishItem, type SharedPage } from '../engine/engine.ts';
-import type { Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
+import { type Handlers, type Ms, quietly, type ScheduledItem } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
@@ -236,10 +236,14 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       const key = keyOf(agentId, itemId);
       if (sent.has(key)) return ALREADY_POSTING;
       sent.set(key, { agentId, itemId });
+      const noteSent = (_sentAt?: Ms) =>
+        quietly('a sent draft', () => drafts.change(agentId, itemId, (draft) => ({ ...draft, _sentAt })));
+      noteSent(Date.now());
       const answer = await postDraft(agentId, item).finally(() => sent.delete(key));
       // Sent to all pages: the page that asked may have been replaced by another one.
       if (!answer.ok) {
         const { error, reason } = answer;
+        noteSent(undefined);
         emit('backlog-item-back', { agentId, itemId, error, reason });
       }
       return answer;

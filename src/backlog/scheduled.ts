@@ -102,7 +102,7 @@ export function createScheduled(
       if (!draft) return NOT_PENDING;
       if (underWay.has(agentId, itemId)) return ALREADY_POSTING;
       if (!draft.content.trim()) return EMPTY;
-      const { options, selectedOption, status, ...text } = draft;
+      const { options, selectedOption, status, _sentAt, ...text } = draft;
       const answer = plan(agentId, { ...text, agentId, scheduledAt });
       if (answer.ok) approve(agentId, itemId, caller);
       return answer;

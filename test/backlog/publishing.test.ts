@@ -138,6 +138,18 @@ test('a page that opens meanwhile is told which drafts are being sent, and which
   expect(told('backlog-item-turn')).toHaveLength(2);
 });
 
+test('a sent draft that was still waiting when the application ended says so, until it is sent again', async () => {
+  const its = backlogOf();
+  its.engine.enqueueBrowserJob('other', () => new Promise<object>(() => {}));
+  its.backlog.persistDraft('a', reply('1'));
+  its.ask('execute-backlog-item', { agentId: 'a', item: reply('1') });
+  const { ask } = its.restart();
+  expect(await ask('get-pending-backlog', 'a')).toMatchObject([{ _sentAt: expect.any(Number) }]);
+  its.site.isLoggedIn = false;
+  await ask('execute-backlog-item', { agentId: 'a', item: reply('1') });
+  expect((await ask('get-pending-backlog', 'a'))[0]._sentAt).toBeUndefined();
+});
+
 test('“Post now” and the schedule together publish a text only once, and texts that are not due wait', async () => {
   const { site, ask, tick, lines, store } = backlogOf();
   for (const item of [

@@ -319,9 +319,10 @@ test('a draft that was sent before the page opened is shown as such, and why it 
 
 test('a draft says why it wants a closer look', async () => {
   const unread = draft('d2', { context: { postText: 'Free?', unreadBecause: 'promises something' } });
-  await open({ maya: [draft('d1', { _firstAttemptAt: 1 }), unread] });
+  await open({ maya: [draft('d1', { _firstAttemptAt: 1 }), unread, draft('d3', { _sentAt: 1 })] });
   await main.reads('[data-key="maya d1"] .note', /^An earlier attempt may be out\./);
   await main.reads('[data-key="maya d2"] .note', /because it promises something\.$/);
+  await main.reads('[data-key="maya d3"] .note', /^Tarvo AI was closed before this was posted\./);
 });
 
 test('a damaged draft hides no other', async () => {

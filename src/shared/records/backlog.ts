@@ -15,6 +15,8 @@ export interface PendingDraft extends DraftDetails {
   context: DraftContext;
   status: 'pending';
   generatedAt: Ms;
+  /** Time when the user sent the draft. Removed when the outcome is known, so a crash leaves it. */
+  _sentAt?: Ms;
 }
 
 interface DraftDetails {

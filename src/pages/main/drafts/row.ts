@@ -22,6 +22,7 @@ import { answered, postChoices } from './left-side.ts';
 import { panelOf } from './panel.ts';
 import { COMMITMENT, isOnOwnPost, personName, postAuthor, postUrl } from './subject.ts';
 
+const NOT_SENT = 'Tarvo AI was closed before this was posted. Post it again.';
 const MAY_BE_OUT = 'An earlier attempt may be out. It is looked for before anything is sent again.';
 
 const WORDS = {
@@ -109,6 +110,7 @@ function notesOf(chosen: Chosen, draft: PendingDraft, now: UnderWay): QueueRow['
   }
   if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? mendLogin(chosen) : undefined }];
   if (draft._firstAttemptAt) return [{ text: MAY_BE_OUT, tone: 'waiting' }];
+  if (draft._sentAt && !now.work) return [{ text: NOT_SENT, tone: 'bad' }];
   const { unreadBecause } = draft.context;
   if (unreadBecause) {
     return [{ text: `It did not go out by itself, because it ${unreadBecause}.`, tone: 'waiting' }];
