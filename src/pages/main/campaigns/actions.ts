@@ -24,7 +24,7 @@ export async function setRunning(campaign: CampaignOverview, isRunning: boolean)
 }
 
 const OVERDUE =
-  'Some emails were planned for the time of the pause. Those of the last two hours go out now, older ones at their planned hour on the next day. Resume?';
+  'Some emails were planned for the time of the pause. Those of the last two hours go out now, older ones at their planned hour on the next days. Resume?';
 
 export async function duplicateEmailCampaign({ id }: CampaignOverview): Promise<void> {
   const answer = await answerTo(tarvo.duplicateEmailCampaign(scope(id)));
