@@ -3,14 +3,15 @@
 // requests as those of a page, with the same limits, pauses and refusals.
 
 import { join } from 'node:path';
-import { type Handlers, type McpConnectStatus, messageOf } from '../shared/shared.ts';
+import { SIGNED_OUT } from '../engine/engine.ts';
+import { type Handlers, isRecord, type McpConnectStatus, messageOf } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { agentRoutes } from './agents/agents.ts';
 import { draftRoutes } from './drafts/drafts.ts';
 import { emailRoutes } from './emails/emails.ts';
 import { messageRoutes } from './messages.ts';
 import { ownPostRoutes } from './own-posts.ts';
-import type { ManagementServices, Route } from './route.ts';
+import type { Invoke, ManagementServices, Route } from './route.ts';
 import { createServer } from './server.ts';
 
 /**
@@ -20,11 +21,17 @@ import { createServer } from './server.ts';
 const CONNECTOR = 'tarvo-connector';
 
 export function createManagement(host: Host, services: ManagementServices) {
-  const { store, emit, sendLog } = host;
+  const { store, emit, sendLog, session } = host;
+  /** A program that is told to resume runs would find only the sign-in page in the window. */
+  const invoke: Invoke = async (channel, payload) => {
+    const answer = await services.invoke(channel, payload);
+    const isPaused = isRecord(answer) && 'reason' in answer && answer.reason === 'session_automation_paused';
+    return isPaused && !session.currentUser() ? { ...answer, error: SIGNED_OUT } : answer;
+  };
   const server = createServer({
     appVersion: host.appVersion,
     file: join(store.dataDir, 'mcp.json'),
-    routes: routes(host, services),
+    routes: routes(host, { ...services, invoke }),
     onChanged: (path) => emit('mcp-mutated', { path }),
   });
 

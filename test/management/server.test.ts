@@ -9,6 +9,7 @@ import { createRegistry } from '../../src/shell/registry.ts';
 import { isClosedToOthers } from '../doubles/closed-to-others.ts';
 import { testHost } from '../shell/host.ts';
 import { temporaryFolder } from '../store/temporary.ts';
+import { client } from './api.ts';
 import { asked } from './asked.ts';
 
 async function server() {
@@ -180,4 +181,18 @@ test('access for other programs stays on after a restart, until the user switche
     port: 0,
   });
   expect(existsSync(file)).toBe(false);
+});
+
+test('while the user is signed out, no program is told to resume runs', async () => {
+  const { host, store } = testHost();
+  store.setFlag('mcpEnabled', true);
+  const refusal = { ok: false, reason: 'session_automation_paused', error: 'Resume automatic runs first.' };
+  const services = { invoke: async () => refusal } as unknown as ManagementServices;
+  const session = { ...host.session, currentUser: () => null };
+  const management = createManagement({ ...host, session }, services);
+  onTestFinished(management.stop);
+  await management.startIfEnabled();
+  expect(await client(join(store.dataDir, 'mcp.json'))('POST', '/agents/a/run')).toMatchObject({
+    error: expect.stringContaining('You are signed out of Tarvo AI.'),
+  });
 });
