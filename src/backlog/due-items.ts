@@ -31,8 +31,12 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     scheduledAt <= Date.now() && status !== 'failed' && status !== 'executing' && !awaitsApproval;
   const mayGo = (item: ScheduledItem) => isDue(item) && !waitsForItsHour(item, Date.now());
 
+  let isFirstTime = true;
+
   async function publishDue(): Promise<void> {
     if (isPaused()) return;
+    if (isFirstTime) items.agentIds().forEach(askAboutHalfWritten);
+    isFirstTime = false;
     const due = items.agentIds().flatMap((agentId) => {
       releaseAbandoned(agentId);
       return takeDue(agentId);
@@ -40,6 +44,14 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     for (const { agent, item } of due) {
       // If the site asked for a rest while the previous text was sent, all others wait, too.
       if (!engine.siteRestOf(agent)) await publish(agent, item);
+    }
+  }
+
+  /** The user was writing in these texts when the application ended, at a time when they were due already. */
+  function askAboutHalfWritten(agentId: string): void {
+    for (const item of items.of(agentId)) {
+      const wasOpen = item.note === TEXT_OPEN && !engine.openTexts.has(agentId, item.id);
+      if (wasOpen && isDue(item)) askAbout(agentId, item);
     }
   }
 

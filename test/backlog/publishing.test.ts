@@ -184,6 +184,15 @@ test('a planned text waits as long as the user has it open, and does not delay o
   expect(site.texts).toEqual(['Reply 2', 'The whole reply']);
 });
 
+test('a text that was open when the application ended may be half-written, so the user is asked', async () => {
+  const { site, ask, tick, store } = backlogOf();
+  const note = 'You have this text open. It goes out once you are done with it.';
+  await ask('save-scheduled-item', { agentId: 'a', item: planned('1', -1000, { note }) });
+  await tick();
+  expect(site.texts).toEqual([]);
+  expect(store.loadScheduledBacklog().a).toMatchObject([{ id: '1', status: 'failed', reason: 'too-late' }]);
+});
+
 test('an item sent with “Post now” is not published again by the schedule', async () => {
   const { site, ask, tick, store } = backlogOf();
   for (const id of ['1', '2']) await ask('save-scheduled-item', { agentId: 'a', item: planned(id) });
