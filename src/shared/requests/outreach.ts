@@ -1,4 +1,4 @@
-// The two lists of people who must never be written to.
+// The do-not-contact lists of LinkedIn and X. The one for e-mail is in `email-messages.ts`.
 
 import type { SuppressedLinkedinProfile, SuppressedXProfile } from '../records/records.ts';
 import { answers } from './request.ts';
