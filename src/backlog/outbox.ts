@@ -157,7 +157,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       if (!now) return REJECTED;
       return stored.content === now.content ? undefined : CHANGED;
     };
-    const answer = await post({
+    return post({
       agentId,
       id,
       content,
@@ -177,12 +177,6 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         emit('pending-backlog-updated', { agentId, itemId: id, action: 'approved', source: 'app' });
       },
     });
-    // The text may have been sent although this failed. The page must know that in case the user now plans it
-    // for later.
-    if (drafts.find(agentId, id)?._firstAttemptAt) {
-      emit('pending-backlog-updated', { agentId, itemId: id, action: 'updated', source: 'app' });
-    }
-    return answer;
   }
 
   /**
@@ -239,11 +233,15 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       const noteSent = (_sentAt?: Ms) =>
         quietly('a sent draft', () => drafts.change(agentId, itemId, (draft) => ({ ...draft, _sentAt })));
       noteSent(Date.now());
-      const answer = await postDraft(agentId, item).finally(() => sent.delete(key));
+      const answer = await postDraft(agentId, item).finally(() => {
+        sent.delete(key);
+        noteSent(undefined);
+      });
       // Sent to all pages: the page that asked may have been replaced by another one.
       if (!answer.ok) {
         const { error, reason } = answer;
-        noteSent(undefined);
+        // The stored draft says whether the text may be out all the same, which counts if it is planned now.
+        emit('pending-backlog-updated', { agentId, itemId, action: 'updated', source: 'app' });
         emit('backlog-item-back', { agentId, itemId, error, reason });
       }
       return answer;

@@ -1,7 +1,8 @@
-import { MINUTE } from '../shared/shared.ts';
 // Detects work that hangs. The main sign is silence: if the browser does not answer, each call waits for its
 // own time limit, so the run neither fails nor ends. A limit for the total time alone would have to allow for
 // the slowest healthy run.
+
+import { MINUTE } from '../shared/shared.ts';
 
 export interface WatchLimits {
   /** The longest time without progress. */

@@ -148,6 +148,8 @@ test('a sent draft that was still waiting when the application ended says so, un
   its.site.isLoggedIn = false;
   await ask('execute-backlog-item', { agentId: 'a', item: reply('1') });
   expect((await ask('get-pending-backlog', 'a'))[0]._sentAt).toBeUndefined();
+  // Pages that have read the draft in the meantime read it again.
+  expect(its.sent('pending-backlog-updated')).toMatchObject([{ itemId: '1', action: 'updated' }]);
 });
 
 test('“Post now” and the schedule together publish a text only once, and texts that are not due wait', async () => {
