@@ -243,7 +243,11 @@ test('typed text is kept when the state of the inbox changes, and not discarded 
 
 test('addresses are added to the suppression list and removed from it', async () => {
   const entries = [{ email: 'old@example.org', reason: 'bounced' }] as never[];
-  await open([], { listEmailSuppression: () => ({ ok: true, entries }), addEmailSuppression: { ok: true } });
+  await open([], {
+    listEmailSuppression: () => ({ ok: true, entries }),
+    addEmailSuppression: ({ email }: { email: string }) =>
+      email === 'root@localhost' ? { ok: false, code: 'invalid' } : { ok: true },
+  });
   await main.click('#email-account-modal .modal-close-btn');
   await main.click('button::-p-text(Suppression list)');
   await main.reads('.suppression tbody tr', /^old@example\.org\s*bounced\s*—\s*Remove$/);
@@ -263,15 +267,15 @@ test('addresses are added to the suppression list and removed from it', async ()
   );
 
   // Addresses that are only typed are not on the list yet.
-  await main.page.type(field, 'Bea Ott <bea@example.org>, cem@example.org; Dora');
+  await main.page.type(field, 'Bea Ott <bea@example.org>, root@localhost, cem@example.org; Dora');
   await main.click('#email-suppression-modal .modal-close-btn');
   await main.reads('.question p', 'What you typed is not on the list yet. Close without adding it?');
   await main.page.keyboard.press('Escape');
   await main.click('#email-suppression-add');
-  const added = await main.called('addEmailSuppression', 3);
-  expect(added.slice(1)).toEqual([{ email: 'bea@example.org' }, { email: 'cem@example.org' }]);
+  const added = await main.called('addEmailSuppression', 4);
+  expect(added.at(-1)).toEqual({ email: 'cem@example.org' });
   await main.page.waitForFunction(
-    (place) => (document.querySelector(place) as HTMLInputElement).value.trim() === 'Dora',
+    (place) => (document.querySelector(place) as HTMLInputElement).value === 'Dora\nroot@localhost',
     {},
     field,
   );

@@ -13,7 +13,9 @@ export function suppressionRequests(
     'email-list-suppression': orRefusal(() => ({ ok: true, entries: db.listSuppression() }), { entries: [] }),
     'email-add-suppression': orRefusal(({ email }) => {
       // Only whole addresses: an entry such as "@acme.com" would have no effect.
-      if (!EMAIL_SYNTAX.test(normEmail(email))) return { ok: false, error: 'Enter a valid email address.' };
+      if (!EMAIL_SYNTAX.test(normEmail(email))) {
+        return { ok: false, code: 'invalid', error: 'Enter a valid email address.' };
+      }
       // Planned e-mails to this address are cancelled. Otherwise they would be sent if the address is removed
       // from the list one day.
       if (db.neverWriteTo(email) > 0) {

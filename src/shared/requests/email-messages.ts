@@ -264,6 +264,7 @@ export const emailMessageRequests = {
     { entries: SuppressedEmail[] },
     { entries: SuppressedEmail[] }
   >().as('listEmailSuppression'),
+  /** The code "invalid" says that this is no address. */
   'email-add-suppression': answers<{ email: string }>().as('addEmailSuppression'),
   /** `isOnLinkedinList`: the user's do-not-contact list for LinkedIn still contains the person. */
   'email-remove-suppression': answers<{ email: string }, { isOnLinkedinList: boolean }>().as(

@@ -113,13 +113,14 @@ const email: PeopleList<SuppressedEmail> = {
   async add(input) {
     const lines = input.split(/[\n,;]/).map((line) => line.trim());
     const invalid = lines.filter((line) => line && line.search(ADDRESSES) < 0);
-    const addresses = input.match(ADDRESSES) ?? [];
-    if (addresses.length === 0) return { ok: false, invalid };
-    for (const address of addresses) {
+    let isAnyAdded = false;
+    for (const address of input.match(ADDRESSES) ?? []) {
       const answer = await answerTo(tarvo.addEmailSuppression({ email: address }));
-      if (!answer.ok) return answer;
+      if (answer.ok) isAnyAdded = true;
+      else if (answer.code === 'invalid') invalid.push(address);
+      else return answer;
     }
-    return { ok: true, invalid };
+    return { ok: isAnyAdded, invalid };
   },
   afterRemoval: 'Every campaign may write to this address again.',
   async remove({ email: address }) {
