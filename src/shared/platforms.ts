@@ -314,7 +314,7 @@ export function platformChannel(key: Key): string {
 }
 
 /** The names of the sites for the user. */
-export const SITE_NAMES: Record<ActivityChannel, string> = {
+export const SITE_NAMES: Record<ActivityChannel | 'google-local', string> = {
   x: 'X',
   threads: 'Threads',
   instagram: 'Instagram',
@@ -322,9 +322,10 @@ export const SITE_NAMES: Record<ActivityChannel, string> = {
   linkedin: 'LinkedIn',
   reddit: 'Reddit',
   email: 'Email',
+  'google-local': 'Google',
 };
 
-/** The name of the site where an agent of this kind works. */
+/** The name of the site where an agent of this kind works, or that a page load was for. */
 export function siteName(key: Key): string {
   const channel = platformChannel(key);
   return SITE_NAMES[channel as ActivityChannel] ?? channel;

@@ -68,6 +68,14 @@ test('a page that cannot be left is tried three times, with longer and longer pa
   );
 });
 
+test.each([
+  ['twitter', 'X'],
+  ['google-local', 'Google'],
+])('the error for a page of %s names %s', (platform, name) => {
+  const { message } = new NavigationAbortedError(platform, 'https://site.example/', 3, undefined);
+  expect(message).toMatch(`${name} cancelled this page load`);
+});
+
 test('a page that hangs is loaded once more, and used as it is if part of it has loaded', async () => {
   const hung = Object.assign(new Error('Navigation timeout of 30000 ms exceeded'), { name: 'TimeoutError' });
   expect(await load(fakePage([hung, 200]).page)).toBe(200);
