@@ -129,15 +129,12 @@ export function zonedWallTimeToUtcMs(zone: string, { year, month, day }: Wall, h
   return before(before(asUtc));
 }
 
-/**
- * The next occurrence of the planned hour. Also right when the clocks change before it. An e-mail that was
- * planned for a working day stays on working days.
- */
+/** The planned hour on the next working day. Also right when the clocks change before it. */
 export function sameHourLater(planned: number, zone: string | null, now = Date.now()): number {
   const first = Math.max(1, Math.floor((now - planned) / DAY));
   for (let days = first; ; days++) {
     const time = daysLater(planned, zone, days);
-    if (time > now && (isWorkingDay(time, zone) || !isWorkingDay(planned, zone))) return time;
+    if (time > now && isWorkingDay(time, zone)) return time;
   }
 }
 

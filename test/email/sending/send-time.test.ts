@@ -62,9 +62,9 @@ test('the next working morning of the recipient is suggested, also when the cloc
   }
 });
 
-test('an e-mail delayed on a Friday is sent on Monday, but one planned for a Saturday is sent then', () => {
+test('an e-mail delayed on a Friday or later is sent on Monday', () => {
   const later = (day: number) => sameHourLater(inNewYork(day, 11), 'America/New_York', inNewYork(day, 12));
-  expect([later(5), later(6), later(7)]).toEqual([inNewYork(6, 11), inNewYork(9, 11), inNewYork(8, 11)]);
+  expect([later(5), later(6), later(7)]).toEqual([inNewYork(6, 11), inNewYork(9, 11), inNewYork(9, 11)]);
 });
 
 test.each([
