@@ -90,8 +90,10 @@ export async function runCycle(given: EmailWork): Promise<Search> {
   return { drafts: outcome.drafts, obstacle };
 }
 
-/** The campaign's page shows the reason until the next search. */
-function noteSearch({ emails, emit }: EmailWork, campaignId: string, foundNobody: string | null): void {
+/** The campaign's page shows the reason until the next search. A run that only writes follow-ups is none. */
+function noteSearch(work: EmailWork, campaignId: string, foundNobody: string | null): void {
+  const { emails, emit, config } = work;
+  if (config.prospectsOverride === 0) return;
   quietly('what came of a search', () => emails.noteSearch(campaignId, foundNobody));
   emit('outreach-email-updated', {});
 }

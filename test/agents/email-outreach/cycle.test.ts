@@ -246,6 +246,8 @@ it('a search without a result says why, in a trial and on the campaign until the
   agent.answers.score = '{"score": 10, "reasoning": "They bake."}';
   expect(await find()).toMatchObject({ ok: false, error: expect.stringMatching(/^No good-fit prospect/) });
   expect(told()).toMatch(/^No good-fit prospect/);
+  await agent.run({ prospectsOverride: 0 });
+  expect(told()).toMatch(/^No good-fit prospect/);
 });
 
 it("uses the campaign's current settings for each next person", async () => {
