@@ -49,7 +49,7 @@ interface Parcel {
   forbids(): string | undefined;
   /** The user asked to publish the text now. */
   isAsked: boolean;
-  /** When the user pressed the button. The calendar's “Post now” starts some seconds later. */
+  /** When the user pressed the button, if that was a moment ago. The calendar's “Post now” starts later. */
   askedAt?: Ms;
   /** Stores when the first attempt that may have succeeded began, and whether the user wants another one. */
   note(attempts: Pick<PublishItem, '_firstAttemptAt' | '_retry'>): void;
@@ -147,7 +147,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   }
 
   /** Publishes the text that the user looked at, unless it was changed or rejected while it waited. */
-  async function postDraft(agentId: string, item: PublishItem): Promise<Posted> {
+  async function postDraft(agentId: string, item: PublishItem, askedAt?: Ms): Promise<Posted> {
     const { id, content } = item;
     const stored = drafts.find(agentId, id);
     // The draft was rejected, or published before the last restart.
@@ -162,7 +162,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       id,
       content,
       isAsked: true,
-      askedAt: Date.now(),
+      askedAt,
       forbids: () => refusal()?.error,
       take() {
         const refused = refusal();
@@ -223,7 +223,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   }
 
   const handlers: Handlers = {
-    async 'execute-backlog-item'({ agentId, item }) {
+    async 'execute-backlog-item'({ agentId, item }, { via }) {
       if (!findAgent(store, agentId)) return AGENT_NOT_FOUND;
       const { id: itemId } = item;
       if (published.has(agentId, itemId)) return { ok: true, alreadyPosted: true };
@@ -233,7 +233,9 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       const noteSent = (_sentAt?: Ms) =>
         quietly('a sent draft', () => drafts.change(agentId, itemId, (draft) => ({ ...draft, _sentAt })));
       noteSent(Date.now());
-      const answer = await postDraft(agentId, item).finally(() => {
+      // A text that another program sends must not interrupt a user who is busy in the window.
+      const askedAt = via === 'app' ? Date.now() : undefined;
+      const answer = await postDraft(agentId, item, askedAt).finally(() => {
         sent.delete(key);
         noteSent(undefined);
       });

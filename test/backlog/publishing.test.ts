@@ -48,17 +48,20 @@ test('an approved draft is published once, recorded, and removed from the queue'
   expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
 });
 
-test('the browser is shown only for texts that the user sends', async () => {
+test('the browser is shown only for texts that the user sends, and interrupts nobody for a program', async () => {
   const { backlog, ask, host, site } = backlogOf();
   const own = reply('2');
   for (const item of [reply('1'), { ...own, context: { ...own.context, automatic: true } }]) {
     backlog.persistDraft('a', item);
     await ask('execute-backlog-item', { agentId: 'a', item });
   }
-  expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
-  expect(vi.mocked(host.showAgentBrowser).mock.calls.map(([, , how]) => how?.switchTab)).toEqual([
-    true,
-    false,
+  backlog.persistDraft('a', reply('3'));
+  await ask('execute-backlog-item', { agentId: 'a', item: reply('3') }, 'mcp-api');
+  expect(site.texts).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
+  expect(vi.mocked(host.showAgentBrowser).mock.calls.map(([, , how]) => how)).toEqual([
+    { switchTab: true, askedAt: expect.any(Number) },
+    { switchTab: false },
+    { switchTab: true },
   ]);
 });
 
