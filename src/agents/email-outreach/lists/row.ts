@@ -79,7 +79,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   }
   const isSiteSilent = !isCertain;
   let person: Person | null = row.contact_name ? { name: row.contact_name, role: row.title } : null;
-  // An address on the domain proves that it is their company's, and no portal's.
+  // An address on the domain proves that the domain belongs to their company, and not to a portal.
   if (domain && (isOfCompanies || !row.contact_email?.endsWith(`@${domain}`))) {
     const own = await ownContacts(candidate, { contacts, words }, context);
     if (config.shouldStop?.()) throw new Interrupted('');
