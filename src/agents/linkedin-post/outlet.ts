@@ -1,4 +1,4 @@
-// Publishes a post, and notes what the agent remembers of it.
+// Publishes a post, and records what the agent must remember of it.
 
 import { rmSync } from 'node:fs';
 import type { Outlet, PageWork } from '../../engine/engine.ts';
