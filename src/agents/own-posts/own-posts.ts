@@ -24,7 +24,7 @@ const LONGEST_CHECK_MS = 12 * MINUTE;
 
 export function watchOwnPosts(tools: AgentTools, modules: WatchingModules): AgentServices {
   const { store } = tools.host;
-  // Without this list nobody is answered: the next check tries again.
+  // Without this list, nobody is answered. The next check tries again.
   const doNotContact = () => suppressedXHandles(store.loadDefaults().xSuppression);
   const check = createCheck(tools, { modules, doNotContact });
   const publishAll = createAnswerPublishing(tools, modules);
