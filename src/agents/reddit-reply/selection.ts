@@ -39,7 +39,7 @@ export async function pickTopPosts(
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     const { message } = error as Error;
-    // The model may not choose a person to answer either, and then this is the reason.
+    // If the model also fails to choose a person to answer, this is shown as the reason.
     sayHeldBack(work, `The model could not choose a post: ${message}`, 'warn');
     say(work, `Falling back to the first ${count}.`);
     return candidates.slice(0, count);
