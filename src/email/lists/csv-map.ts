@@ -44,7 +44,7 @@ const NUMBER = /^\P{L}+$|^(?=\S*\d)\S{12,}$/u;
 const WHOLE_NAME = /^(?:full[\s_-]*)?name$/i;
 /** In exports of CRM systems, the "owner" is often the user's own colleague who looks after the customer. */
 const NO_OWNER = /^(?!.*owner)/is;
-/** Beside a "Job Title", address books have "Mr." and "Dr." here. */
+/** If there is also a "Job Title", this column contains "Mr." and "Dr.", as in address books. */
 const SALUTATION = /^title$/i;
 const PLACES = /location|city|town|state|province|country|region/g;
 /** What a place describes: "Company City" goes with "Company Country", but not with "City". */
