@@ -1,6 +1,6 @@
 // Chooses the mailbox from which an e-mail is sent. An e-mail without one gets it when it is sent. After
-// that, only the user can change it. While the disk does not say what the user chose, nothing is chosen here:
-// the error goes to the caller.
+// that, only the user can change it. If the user's choice cannot be read from the disk, nothing is chosen
+// here, and the error goes to the caller.
 
 import type { Agent, EmailAccount } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';

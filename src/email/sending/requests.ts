@@ -34,7 +34,9 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     host.emit('calendar-updated', {});
   };
 
-  /** Why an e-mail cannot be sent now. `isAsked`: the user has asked to send this one by itself. */
+  /**
+   * Why an e-mail cannot be sent now. `isAsked` means that the user has clicked "Send" for this one e-mail.
+   */
   function refusalOf(message: AddressedEmail, isAsked: boolean): string | undefined {
     const hold = heldBack(message, isAsked);
     // A text that is being edited is sent once the user has finished.
@@ -44,7 +46,10 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     return room.remainingToday(account) === 0 ? capReached(account) : undefined;
   }
 
-  /** Without an inbox, a planned e-mail would only be refused at its time. */
+  /**
+   * Answers to planned e-mails must be read. Otherwise the e-mail would be refused when it is due, so it is
+   * refused here already.
+   */
   function cannotBePlanned(message: AddressedEmail): string | undefined {
     const account = mailboxes.resolveSendingAccount(message);
     return account && !account.inbox_enabled ? CONNECT_INBOX : undefined;
