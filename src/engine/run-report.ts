@@ -61,7 +61,7 @@ export function createEmit(
 
   function receive({ event, data }: AgentEvent): void {
     if (event === 'yield') {
-      // The agent does search, so nothing that was reported before holds it back.
+      // The agent is searching now, so reasons to wait that were reported before no longer apply.
       if (!report.found) report.heldBack = undefined;
       report.found = {
         scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
