@@ -1,4 +1,5 @@
-// What ends the work of agents that answer people: a site that limits the account, and a model that is away.
+// What ends the work of agents that answer people: a site that limits the account, and a model that does not
+// answer.
 
 import { expect, test, vi } from 'vitest';
 import { hurry } from '../doubles/hurry.ts';
