@@ -48,6 +48,7 @@ const PROBLEMS: Problems = {
   missingName: 0,
   invalidEmail: 0,
   duplicatesInFile: 0,
+  refused: 0,
   alreadyEmailed: 0,
   suppressed: 0,
 };

@@ -6,6 +6,7 @@ import { companyDomainOf, isFreeMailDomain, type ListRowInput, normDomain } from
 import { addressesInCell, nameBesideAddress } from './cell-addresses.ts';
 import { cellText } from './cell-text.ts';
 import { type Field, isCalled, partNames } from './other-headers.ts';
+import { isAboutConsent } from './refusals.ts';
 
 export const URL_RE = /^(?:https?:\/\/)?(?:[a-z\d-]+\.)+[a-z]{2,}(?:\/\S*)?$/i;
 const LINKEDIN = /linkedin\.com\//i;
@@ -53,7 +54,9 @@ const placeOf = (header: string) =>
 
 export function suggestMapping(headers: string[], sampleRows: string[][] = []): ColumnMapping {
   const kinds = headers.map((_, column) => sniffColumn(sampleRows.map((row) => row[column] ?? '')));
-  const claimed = new Set<number>();
+  // "Do not contact" names no contact. "Opt-in email" may contain the addresses, though.
+  const isFree = (column: number) => kinds[column] === 'email' || !isAboutConsent(headers[column]);
+  const claimed = new Set([...headers.keys()].filter((column) => !isFree(column)));
   const mapping: ColumnMapping = {
     company: null,
     website: null,

@@ -12,6 +12,7 @@ import { inTurns } from '../../store/store.ts';
 import type { EmailStore, ListRowInput } from '../store/store.ts';
 import type { ParsedCsv } from './csv.ts';
 import { mapCsvRow } from './csv-map.ts';
+import { refusalsIn } from './refusals.ts';
 
 export interface ChosenColumns {
   mapping: ColumnMapping;
@@ -20,10 +21,15 @@ export interface ChosenColumns {
 
 type Rows = Pick<ParsedCsv, 'headers' | 'rows'>;
 
-/** Reads each row with the chosen columns. */
-async function eachRow({ headers, rows }: Rows, mapping: ColumnMapping, take: (row: ListRowInput) => void) {
+/** Reads each row with the chosen columns. `refusal` tells why its person gets no e-mail. */
+async function eachRow(
+  { headers, rows }: Rows,
+  mapping: ColumnMapping,
+  take: (row: ListRowInput, refusal: string | undefined) => void,
+) {
+  const refusalIn = refusalsIn(headers);
   let index = 0;
-  await inTurns(rows, (row) => take(mapCsvRow(row, headers, mapping, index++)));
+  await inTurns(rows, (row) => take(mapCsvRow(row, headers, mapping, index++), refusalIn(row)));
 }
 
 const hasNoCompany = ({ domain, company }: ListRowInput) => !domain && !company;
@@ -55,11 +61,12 @@ export async function countProblems(
     missingName: 0,
     invalidEmail: 0,
     duplicatesInFile: 0,
+    refused: 0,
     alreadyEmailed: 0,
     suppressed: 0,
   };
   const isRepeated = createRepeats();
-  await eachRow(file, mapping, (row) => {
+  await eachRow(file, mapping, (row, refusal) => {
     const { contactEmail: email } = row;
     const isSuppressed = isAddress(email) && db.isSuppressed(email) !== null;
     const problems = {
@@ -67,6 +74,7 @@ export async function countProblems(
       missingName: listType === 'contact' && hasNobody(row),
       invalidEmail: Boolean(email) && !isAddress(email),
       duplicatesInFile: isRepeated(row),
+      refused: refusal !== undefined,
       suppressed: isSuppressed,
       alreadyEmailed: isAddress(email) && !isSuppressed && db.anyAgentEmailed(email) !== null,
     };
@@ -95,9 +103,11 @@ export async function rowsToImport(
       ? { status: 'duplicate', failReason: 'Duplicate of another row in this file' }
       : {};
   };
-  await eachRow(file, mapping, (mapped) => {
+  await eachRow(file, mapping, (mapped, refusal) => {
     const row = isAddress(mapped.contactEmail) ? mapped : { ...mapped, contactEmail: null };
-    rows.push({ ...row, ...outcomeOf(row) });
+    // Found out for everybody, so that a second row of the same person is still a repeat.
+    const outcome = outcomeOf(row);
+    rows.push({ ...row, ...(refusal ? { status: 'suppressed', failReason: refusal } : outcome) });
   });
   return rows;
 }

@@ -149,6 +149,8 @@ export const listRequests = {
       missingName: number;
       invalidEmail: number;
       duplicatesInFile: number;
+      /** The file says not to e-mail them. */
+      refused: number;
       alreadyEmailed: number;
       suppressed: number;
     }

@@ -140,6 +140,7 @@ export function attentionText(problems: Problems): string {
     [problems.missingName, 'missing a name'],
     [problems.invalidEmail, 'with an invalid email'],
     [problems.duplicatesInFile, 'duplicates'],
+    [problems.refused, 'marked “no emails” in your file'],
     [problems.suppressed, 'on your suppression list'],
     [problems.alreadyEmailed, 'already emailed before'],
   ];
