@@ -192,7 +192,7 @@ test('replies that X accounts sent with an earlier version still count', () => {
   expect(accountBook.sentToday({ site: 'twitter', account: 'shop' }, 'reply')).toBe(2);
 });
 
-test('a text that is being sent is only in doubt once the application has ended', () => {
+test('a text that is being sent only counts as unconfirmed after the application has ended', () => {
   const outreach = temporaryOutreach();
   const book = createAccountBook(outreach);
   book.release(reply('1'), 'Hi');

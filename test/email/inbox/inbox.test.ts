@@ -114,7 +114,7 @@ test("an answer counts in any mailbox of the user, and the user's own e-mails ne
   expect(await mayLeave(followUp)).toBe('This address is on the suppression list.');
 });
 
-test('the first look finds an answer although the clock was days ahead when the e-mail left', async () => {
+test('the first check finds an answer although the clock was days ahead when the e-mail was sent', async () => {
   const { comesIn, messageId, mayLeave, followUp, db } = shop();
   db.getDb().run('UPDATE messages SET sent_at = ?', new Date(Date.now() + 4 * 86_400_000).toISOString());
   comesIn(answerTo(messageId));

@@ -71,7 +71,7 @@ test.each(['ECONNREFUSED', 'EHOSTUNREACH', 'ENETUNREACH'])(
   },
 );
 
-test('while the disk does not say which mailbox the user chose, no other one is taken', () => {
+test('if the chosen mailbox cannot be read from the disk, no other one is used', () => {
   const db = {
     getAccount: () => null,
     successorOf: (id?: string | null) => ({ id }) as StoredEmailAccount,
