@@ -14,6 +14,7 @@ import {
   type Route,
   type RouteAnswer,
   RouteError,
+  refuseOthers,
   route,
 } from './route.ts';
 import { bulkEdit, idList, sendEach } from './several.ts';
@@ -41,8 +42,10 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
 
   const roomOf = (agentId: string) => invoke('outreach-stats', { agentId }).then(dailyRoom, () => undefined);
 
-  async function editDmDraft(agentId: unknown, given: unknown, draft: unknown): Promise<RouteAnswer> {
+  async function editDmDraft(agentId: unknown, given: unknown, edit: Input): Promise<RouteAnswer> {
     const messageId = idIn(given);
+    const { draft } = edit;
+    refuseOthers(edit, 'draft');
     if (typeof draft === 'string' && !draft.trim()) throw new RouteError(400, EMPTY_TEXT);
     const before = outreach.getMessage(messageId);
     const answer = await invoke('outreach-update-draft', { agentId, messageId, draft });
@@ -66,7 +69,7 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
   return [
     route('GET', MESSAGES, ({ query }) => dmQueue(query.agentId || undefined)),
     route('PATCH', MESSAGES, ({ body }) =>
-      bulkEdit(body, ({ messageId, draft }) => editDmDraft(body.agentId, messageId, draft)),
+      bulkEdit(body, (edit) => editDmDraft(body.agentId, edit.messageId, edit)),
     ),
     route('POST', `${MESSAGES}/approve`, ({ body }) =>
       withNext(invoke('outreach-approve', named(body)), () => next.afterApproval(MESSAGES)),
@@ -79,8 +82,8 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
         next.afterSend(MESSAGES, { waits: 'isQueued', reason: 'lastError' }),
       ),
     ),
-    route('PATCH', `${MESSAGES}/:messageId`, ({ segments: [messageId], body: { agentId, draft } }) =>
-      editDmDraft(agentId, messageId, draft),
+    route('PATCH', `${MESSAGES}/:messageId`, ({ segments: [messageId], body }) =>
+      editDmDraft(body.agentId, messageId, body),
     ),
     route('POST', `${MESSAGES}/:messageId/skip`, ({ segments: [messageId], body: { agentId } }) =>
       invoke('outreach-skip', { agentId, messageId: idIn(messageId) }),

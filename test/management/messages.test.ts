@@ -105,6 +105,7 @@ test('a message that another program edits needs a new approval, and the agent d
   for (const [id, body, error] of [
     ['x', { draft: 'Hi' }, 'A numeric messageId is required'],
     [one, {}, '"draft" is missing.'],
+    [one, { text: 'Hi' }, 'Unknown: text. Known are draft.'],
     [one, { draft: ['Hi'] }, '"draft" must be a text.'],
     [one, { draft: 'Hi', agentId: undefined }, '"agentId" is missing.'],
     [99, { draft: 'Hi' }, 'Draft not found'],

@@ -97,12 +97,11 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
         next.emailAtItsTime,
       );
     }),
-    route('POST', `${EMAILS}/:messageId/reschedule`, ({ segments: [messageId], body }) =>
-      withNext(
-        invoke('email-reschedule', { ...one(body, messageId), whenMs: timeIn(body, 'whenMs') }),
-        next.emailAtItsTime,
-      ),
-    ),
+    route('POST', `${EMAILS}/:messageId/reschedule`, ({ segments: [messageId], body }) => {
+      const whenMs = timeIn(body, 'whenMs');
+      refuseOthers(body, 'whenMs');
+      return withNext(invoke('email-reschedule', { ...one(body, messageId), whenMs }), next.emailAtItsTime);
+    }),
     route('DELETE', `${EMAILS}/:messageId/schedule`, ({ segments: [messageId], body }) =>
       invoke('email-cancel-schedule', one(body, messageId)),
     ),
