@@ -283,6 +283,12 @@ test('addresses are added to the suppression list and removed from it', async ()
   await main.click('.suppression td button');
   await main.reads('.question p', /^Remove old@example\.org from this list\?/);
   expect(main.count('removeEmailSuppression')).toBe(0);
+  entries.push(...Array.from({ length: 25 }, (_, i) => ({ email: `${i}@example.org` }) as never));
   await main.click('.question .danger');
   expect(await main.called('removeEmailSuppression')).toEqual([{ email: 'old@example.org' }]);
+
+  // In a long list, an address is searched for.
+  await main.page.waitForSelector('.suppression [type=search]');
+  await main.page.type('.suppression [type=search]', '24@Example');
+  await main.reads('.suppression tbody', /^24@example\.org\s*manual\s*—\s*Remove$/);
 });

@@ -29,11 +29,9 @@ export function createSuppression({ getDb }: Connection) {
     isSuppressed: (email: unknown): SuppressedEmail | null =>
       getDb().get<SuppressedEmail>('SELECT * FROM suppression WHERE email = ?', normEmail(email)) ?? null,
 
-    /** The latest 500. */
+    /** All of them, the latest first. */
     listSuppression: () =>
-      getDb().all<SuppressedEmail>(
-        'SELECT * FROM suppression ORDER BY created_at DESC, rowid DESC LIMIT 500',
-      ),
+      getDb().all<SuppressedEmail>('SELECT * FROM suppression ORDER BY created_at DESC, rowid DESC'),
 
     /**
      * The LinkedIn profiles of people who have opted out of e-mail since then, if the user's lists contain

@@ -20,6 +20,14 @@ test.each([
   expect(db.listSuppression().map((entry) => entry.email)).toEqual(isListed ? ['ada@acme.example'] : []);
 });
 
+test('a long list has every address, so that each can be removed', async () => {
+  const db = temporaryEmails();
+  for (let i = 0; i <= 500; i++) db.addSuppression({ email: `${i}@acme.example`, reason: 'unsubscribed' });
+  const list = suppressionRequests({ emit() {}, store }, db)['email-list-suppression'];
+  const answer = await list?.(undefined, { via: 'app' });
+  expect(answer?.entries?.at(-1)).toMatchObject({ email: '0@acme.example' });
+});
+
 test('e-mails planned for a suppressed address are not sent, not even when it is removed from the list', async () => {
   const db = temporaryEmails();
   const { draft } = campaignIn(db);

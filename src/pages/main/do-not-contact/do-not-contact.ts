@@ -18,6 +18,8 @@ import './do-not-contact.css';
 
 /** At most this many unreadable lines are listed in the error. */
 const NAMED = 3;
+/** In a list longer than this, people are searched for. */
+const LOOKED_THROUGH = 20;
 
 export const openLinkedinSuppression = () => open(PEOPLE_LISTS.linkedin);
 export const openXSuppression = () => open(PEOPLE_LISTS.x);
@@ -32,6 +34,7 @@ function open<Entry>(list: PeopleList<Entry>): void {
   const [[heading, nameOf], ...facts] = Object.entries(list.columns);
   let entries: Entry[] | 'failed' | undefined;
   let report = '';
+  let sought = '';
 
   async function read(): Promise<void> {
     entries = (await list.read()) ?? 'failed';
@@ -120,9 +123,28 @@ function open<Entry>(list: PeopleList<Entry>): void {
     if (!entries) return loadingState();
     if (entries === 'failed') return failedState('The list could not be read.', read);
     if (entries.length === 0) return emptyState({ icon: 'hand', text: list.empty });
-    return html`<table>
+    const found = entries.filter((entry) =>
+      nameOf(entry).toLowerCase().includes(sought.trim().toLowerCase()),
+    );
+    const label = `Search ${entries.length.toLocaleString()} entries`;
+    return html`${
+      entries.length > LOOKED_THROUGH || sought
+        ? html`<input
+          class="input"
+          type="search"
+          aria-label=${label}
+          placeholder=${label}
+          spellcheck="false"
+          autocomplete="off"
+          @input=${(event: Event) => {
+            sought = (event.target as HTMLInputElement).value;
+            modal.draw();
+          }}
+        />`
+        : nothing
+    }<table>
       <thead><tr><th>${heading}</th>${facts.map(([name]) => html`<th>${name}</th>`)}<th><span class="unseen">Remove</span></th></tr></thead>
-      <tbody>${entries.map((entry) => {
+      <tbody>${found.map((entry) => {
         const name = nameOf(entry);
         return html`<tr>
           <td><span class="cut" data-tip=${name}>${name}</span></td>
