@@ -7,7 +7,10 @@ import { MOST_MESSAGES_A_DAY } from '../platforms.ts';
 import { choice, flag, number, type SettingFacts, text } from './setting.ts';
 
 export const EVERY_AGENT: Record<string, SettingFacts> = {
-  approvalMode: choice(['auto', 'manual']),
+  approvalMode: choice(['auto', 'manual'], 'auto', {
+    // A model that writes "manual approval" means that the user wants to be asked.
+    clean: (mode) => (mode === 'auto' ? mode : 'manual'),
+  }),
   postFreqHrs: number(4, { least: 0.25, most: 168 }),
   reviewDraftCap: number(10, { least: 1, most: 50 }),
   visionEnabled: flag(true),

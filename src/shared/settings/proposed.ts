@@ -111,9 +111,8 @@ function textIn({ name, options, clean, ask }: Named, value: unknown, { isExact 
   const written = isExact ? String(value ?? '') : text;
   if (!text) return { value: written };
   if (options) {
-    // A model that writes "manual approval" means that the user wants to be asked.
-    const usual = name === 'approvalMode' && !isExact ? 'manual' : undefined;
-    const chosen = options.find((option) => option === (isExact ? written : text.toLowerCase())) ?? usual;
+    const meant = isExact ? written : (clean ?? String)(text.toLowerCase());
+    const chosen = options.find((option) => option === meant);
     return chosen === undefined ? { reason: `must be ${eitherOf(options)}` } : { value: chosen };
   }
   const preset = isExact ? undefined : ask?.cards?.find((card) => card.value === text.toLowerCase());

@@ -85,7 +85,8 @@ export function settingsOf(
   const account = facts?.account?.setting;
   const wanted = [...PROPOSED, account].filter((name) => name && known[name] && draft[name] !== undefined);
   const proposed = Object.fromEntries(wanted.map((name) => [name, draft[name as SettingName]]));
-  const { values, refused } = readProposed(skill, proposed, { agent });
+  const { approvalMode } = draft;
+  const { values, refused } = readProposed(skill, { ...proposed, approvalMode }, { agent });
   const changes: OnboardingConfig = {};
   for (const [name, value] of Object.entries(values)) {
     // The model also fills in fields without an answer. For settings with cards, only values of a card are
@@ -109,10 +110,7 @@ export function settingsOf(
 
   const hours = Number(draft.postFreqHrs);
   if (HOURS.includes(hours)) changes.postFreqHrs = hours;
-  const mode = textOf(draft.approvalMode).toLowerCase();
   if (facts?.reviewOnly) changes.approvalMode = 'manual';
-  // Any other value, such as "manual approval", means that the user wants to be asked.
-  else if (mode) changes.approvalMode = mode === 'auto' ? 'auto' : 'manual';
   return changes;
 }
 
