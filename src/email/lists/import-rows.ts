@@ -21,15 +21,27 @@ export interface ChosenColumns {
 
 type Rows = Pick<ParsedCsv, 'headers' | 'rows'>;
 
-/** Reads each row with the chosen columns. `refusal` tells why its person gets no e-mail. */
+const keyOf = (row: ListRowInput) => csvRowKey(row, EMAIL_SYNTAX);
+
+/**
+ * Reads each row with the chosen columns. `refusal` tells why its person gets no e-mail. It may come from
+ * another row: databases contain people twice, and they unsubscribe once.
+ */
 async function eachRow(
   { headers, rows }: Rows,
   mapping: ColumnMapping,
   take: (row: ListRowInput, refusal: string | undefined) => void,
 ) {
   const refusalIn = refusalsIn(headers);
-  let index = 0;
-  await inTurns(rows, (row) => take(mapCsvRow(row, headers, mapping, index++), refusalIn(row)));
+  const refusals = new Map<string, string>();
+  const mapped: ListRowInput[] = [];
+  await inTurns(rows, (cells) => {
+    const row = mapCsvRow(cells, headers, mapping, mapped.length);
+    const refusal = refusalIn(cells);
+    if (refusal) refusals.set(keyOf(row), refusal);
+    mapped.push(row);
+  });
+  await inTurns(mapped, (row) => take(row, refusals.get(keyOf(row))));
 }
 
 const hasNoCompany = ({ domain, company }: ListRowInput) => !domain && !company;
@@ -41,7 +53,7 @@ const hasNobody = ({ contactName, contactEmail }: ListRowInput) => !contactName 
 function createRepeats() {
   const seen = new Set<string>();
   return (row: ListRowInput) => {
-    const key = csvRowKey(row, EMAIL_SYNTAX);
+    const key = keyOf(row);
     const isRepeated = key !== ANONYMOUS_ROW && seen.has(key);
     seen.add(key);
     return isRepeated;
@@ -92,7 +104,8 @@ export async function rowsToImport(
 ): Promise<ListRowInput[]> {
   const rows: ListRowInput[] = [];
   const isRepeated = createRepeats();
-  const outcomeOf = (row: ListRowInput): Pick<ListRowInput, 'status' | 'failReason'> => {
+  const outcomeOf = (row: ListRowInput, refusal?: string): Pick<ListRowInput, 'status' | 'failReason'> => {
+    if (refusal) return { status: 'suppressed', failReason: refusal };
     if (listType === 'company' && hasNoCompany(row)) {
       return { status: 'no_domain', failReason: 'No company website or name in this row' };
     }
@@ -105,9 +118,7 @@ export async function rowsToImport(
   };
   await eachRow(file, mapping, (mapped, refusal) => {
     const row = isAddress(mapped.contactEmail) ? mapped : { ...mapped, contactEmail: null };
-    // Found out for everybody, so that a second row of the same person is still a repeat.
-    const outcome = outcomeOf(row);
-    rows.push({ ...row, ...(refusal ? { status: 'suppressed', failReason: refusal } : outcome) });
+    rows.push({ ...row, ...outcomeOf(row, refusal) });
   });
   return rows;
 }

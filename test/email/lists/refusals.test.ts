@@ -52,19 +52,19 @@ test.each([
   expect(refusalsIn([header])([cell])).toBeUndefined();
 });
 
-test('an import keeps out people who want no e-mails', async () => {
+test('an import keeps out people who want no e-mails, even if only one of their rows says so', async () => {
   const { ask, pick, db } = lists();
   const people = `Do not contact,Email,Opt-in email
-yes,mila@pots.example,
 ,mila@pots.example,
+yes,Mila@pots.example,
 no,bo@pots.example,bo@gmail.com`;
   const { chosen } = await pick(file('shop.csv', people));
-  expect(await ask('email-csv-validate', chosen)).toMatchObject({ importable: 1, refused: 1 });
+  expect(await ask('email-csv-validate', chosen)).toMatchObject({ importable: 1, refused: 2 });
   const answer = await ask('email-csv-import', { agentId: 'a', ...chosen, campaign: {} });
   const { rows } = db.listRowsPage((answer as { campaignId: string }).campaignId);
   expect(rows.map(({ status, failReason, contactName }) => [status, failReason, contactName])).toEqual([
     ['suppressed', 'Your list says not to email them (Do not contact: yes)', null],
-    ['duplicate', 'Duplicate of another row in this file', null],
+    ['suppressed', 'Your list says not to email them (Do not contact: yes)', null],
     ['pending', null, null],
   ]);
 });
