@@ -189,7 +189,9 @@ export function zonesOfCountry(name: string): string[] | undefined {
   if (codes.size === 0) nameCountries();
   const region = US_STATE_ZONES.has(name) ? undefined : codes.get(name);
   if (region && !zonesOf.has(region)) {
-    zonesOf.set(region, new Intl.Locale('und', { region }).getTimeZones?.());
+    const zones = new Intl.Locale('und', { region }).getTimeZones?.();
+    // The "European Union" has a code, but no time zones.
+    zonesOf.set(region, zones?.length ? zones : undefined);
   }
   return zonesOf.get(region ?? '');
 }

@@ -38,8 +38,11 @@ interface Wall {
 export function inferZone(location: string | null | undefined): string | null {
   const text = normalize(location);
   if (!text) return null;
-  const parts = text.split(',').flatMap((part) => cityAndState(part.trim()));
-  const candidates = [text, ...parts].filter(Boolean);
+  const parts = text
+    .split(',')
+    .flatMap((part) => cityAndState(part.trim()))
+    .filter(Boolean);
+  const candidates = [text, ...parts];
   const country = zonesOfCountry(parts.at(-1) ?? '');
   /** The time zone of a place. If several places have the same name, the country decides. */
   const find = (zones: ReadonlyMap<string, string>, place: string) => {

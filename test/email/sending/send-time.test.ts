@@ -16,6 +16,8 @@ test.each([
   ['London, ON', 'America/Toronto'],
   ['London, UK', 'Europe/London'],
   ['Berlin, DE', 'Europe/Berlin'],
+  ['Berlin,', 'Europe/Berlin'],
+  ['Berlin, European Union', 'Europe/Berlin'],
   ['San Jose, Costa Rica', 'America/Costa_Rica'],
   ['Valencia, Venezuela', 'America/Caracas'],
   ['12 Hay St, Perth WA 6000, Australia', 'Australia/Perth'],
