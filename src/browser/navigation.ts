@@ -43,7 +43,7 @@ export class NavigationAbortedError extends Error {
 }
 
 /** The address leads to a file, which the agents' browser does not download. */
-export class NoPageError extends Error {
+class NoPageError extends Error {
   constructor(url: string, cause: unknown) {
     super(`${url} is a file to download, not a page. Agents do not download files.`, { cause });
     this.name = 'NoPageError';

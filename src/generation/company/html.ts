@@ -11,7 +11,7 @@ const MOST_BODY = 4_000;
 /** Elements whose content does not belong to the page's text. */
 const LEFT_OUT = ['noscript', 'nav', 'footer'] as const;
 
-export function extractFromHtml(html: string): PageFacts {
+function extractFromHtml(html: string): PageFacts {
   const lower = lowered(html);
   const metas = new Map<string, string>();
   const headings: string[] = [];

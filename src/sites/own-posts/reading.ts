@@ -97,7 +97,7 @@ async function readAlong(page: Page, site: OwnPostSite, url: string, most = 2): 
   return reads;
 }
 
-export async function readConversation(
+async function readConversation(
   page: Page,
   site: OwnPostSite,
   postUrl: string,

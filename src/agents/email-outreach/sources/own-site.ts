@@ -20,7 +20,7 @@ export function domainOf(address: string | null | undefined): string | null {
   return host?.toLowerCase().replace(/^www\./, '') || null;
 }
 
-export const isOfMany = (domain: string): boolean =>
+const isOfMany = (domain: string): boolean =>
   OF_MANY.some((place) => domain === place || domain.endsWith(`.${place}`));
 
 interface Site {
