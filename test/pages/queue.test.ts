@@ -444,6 +444,23 @@ test('the draft under the pointer stays there when one above it disappears, also
   expect(await main.page.$eval('.queue-rows', (list) => getComputedStyle(list).paddingTop)).toBe('0px');
 });
 
+test('the draft that the user reads does not move when long new ones arrive above it', async () => {
+  const drafts = { maya: ['d1', 'd2', 'd3', 'd4', 'd5', 'd6'].map((id) => draft(id)) };
+  const { told } = await open(drafts);
+  await main.page.hover(`${current} .primary`);
+  const place = () => main.page.$eval(current, (row) => Math.round(row.getBoundingClientRect().top));
+  const before = await place();
+  for (const id of ['n1', 'n2', 'n3']) {
+    drafts.maya.unshift(draft(id, { content: 'A long text. '.repeat(40), generatedAt: 2_000_000 }));
+    await told('maya', id, 'updated');
+    await main.reads('#queue-count', `· ${drafts.maya.length} to review`);
+    // The browser draws a new row, with its real height, in one of the next frames.
+    for (let frame = 0; frame < 5; frame++)
+      await main.page.evaluate(() => new Promise(requestAnimationFrame));
+    expect(Math.abs((await place()) - before)).toBeLessThan(5);
+  }
+});
+
 test('a double click starts one search, and the same button stops it', async () => {
   let active = false;
   const batch = Promise.withResolvers<{ ok: true; cancelled: boolean }>();

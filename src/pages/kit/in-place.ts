@@ -27,12 +27,35 @@ export function inPlace(held: Find[], { list, scroller = list }: Place, change: 
   scroller.scrollTop = scrolled;
   scroller.scrollTop += tooLow();
   const missing = tooLow();
-  if (missing === 0) return;
-  list.style.setProperty(missing < 0 ? 'padding-top' : 'padding-bottom', `${Math.abs(missing)}px`);
-  scroller.scrollTop += tooLow();
-  list.addEventListener('pointerleave', onLeave, { once: true });
-  const onClick = ({ target }: Event) => list.contains(target as Node) || closeUp(list);
-  document.addEventListener('click', onClick, { capture: true, once: true });
+  if (missing !== 0) {
+    list.style.setProperty(missing < 0 ? 'padding-top' : 'padding-bottom', `${Math.abs(missing)}px`);
+    scroller.scrollTop += tooLow();
+    list.addEventListener('pointerleave', onLeave, { once: true });
+    const onClick = ({ target }: Event) => list.contains(target as Node) || closeUp(list);
+    document.addEventListener('click', onClick, { capture: true, once: true });
+  }
+  holdWhileDrawn(list, scroller, () => (top(kept.find) === undefined ? 0 : tooLow()));
+}
+
+/** Longer than a busy computer needs for it. */
+const DRAWN_MS = 5000;
+let drawing: ResizeObserver | undefined;
+
+/**
+ * New rows above the visible part get their real height only when the browser draws them, shortly after the
+ * change. This corrects the scroll position before the user sees it, unless they are scrolling themselves.
+ */
+function holdWhileDrawn(list: HTMLElement, scroller: Element, tooLow: () => number): void {
+  drawing?.disconnect();
+  let at = scroller.scrollTop;
+  const observer = new ResizeObserver(() => {
+    if (scroller.scrollTop !== at || !list.checkVisibility()) return observer.disconnect();
+    scroller.scrollTop += tooLow();
+    at = scroller.scrollTop;
+  });
+  drawing = observer;
+  for (const part of [list, list.firstElementChild]) if (part) observer.observe(part);
+  setTimeout(() => observer.disconnect(), DRAWN_MS);
 }
 
 const onLeave = ({ currentTarget }: Event) => closeUp(currentTarget as HTMLElement);
