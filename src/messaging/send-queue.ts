@@ -183,7 +183,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     tell({ agentId, messageId, handle, phase: 'sending' });
     log('info', `Sending your DM to ${who}...`, agentId);
     quietly('a message on file', () => outreach.setLastError(messageId));
-    host.showAgentBrowser(agentId, who, { askedAt: item.askedAt });
+    host.showAgentBrowser(agentId, who, { askedAt: item.isForProgram ? undefined : item.askedAt });
     const outcome = await delivery.deliver(letter, { requireApproval, browser, work }).catch((error) => {
       if (queue.isStopped()) tell({ agentId, messageId, handle, phase: 'failed' });
       else if (error.code === 'on-hold' && isOpen(item)) waitForUser(item);

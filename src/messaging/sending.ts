@@ -19,7 +19,7 @@ const LEGACY = { ok: false, error: 'Not available in legacy browser mode' } as c
 export function createSending(host: Host, services: SendingServices): Handlers {
   const { outreach, letters, queue, isLegacy } = services;
   return {
-    'outreach-send-now': orRefusal(({ agentId, messageId, requireApproval = false }) => {
+    'outreach-send-now': orRefusal(({ agentId, messageId, requireApproval = false }, { via }) => {
       if (isLegacy) return LEGACY;
       const letter = letters.letter(agentId, messageId);
       const { agent, message, messenger } = letter;
@@ -30,7 +30,13 @@ export function createSending(host: Host, services: SendingServices): Handlers {
       const askedAt = Date.now();
       const reason = queue.whyNot(letter, { requireApproval, askedAt });
       if (reason) return { ok: false, error: reason };
-      queue.add({ agentId, messageId: message.id, requireApproval: requireApproval || isApproved, askedAt });
+      queue.add({
+        agentId,
+        messageId: message.id,
+        requireApproval: requireApproval || isApproved,
+        askedAt,
+        isForProgram: via !== 'app',
+      });
       queue.drain();
       return { ok: true };
     }),

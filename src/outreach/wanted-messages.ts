@@ -12,6 +12,8 @@ export interface WantedMessage {
   requireApproval: boolean;
   /** When the user sent this single message; absent when it was sent together with others. */
   askedAt?: Ms;
+  /** Another program asked for it, so a user who is busy in the window is not interrupted. Not stored. */
+  isForProgram?: boolean;
 }
 
 export interface WaitingMessage extends WantedMessage {

@@ -19,6 +19,18 @@ test('approved messages are sent one after another, the oldest first, and only o
   });
 });
 
+test('a message that a program sends does not interrupt a user who is busy in the window', async () => {
+  const { ask, draft, progress, host } = messagingOf();
+  const [mila, otto] = draft(['mila', 'otto']);
+  await ask('outreach-send-now', { agentId: 'a', messageId: mila });
+  await ask('outreach-send-now', { agentId: 'a', messageId: otto }, 'mcp-api');
+  expect(await progress()).toEqual(['mila sent', 'otto sent']);
+  expect(vi.mocked(host.showAgentBrowser).mock.calls.map(([, , how]) => how?.askedAt)).toEqual([
+    expect.any(Number),
+    undefined,
+  ]);
+});
+
 test('changes that the user makes meanwhile apply when the turn of a message comes', async () => {
   const { ask, draft, site, progress, outreach, store } = messagingOf([writer(), writer('b')]);
   const people = ['mila', 'otto', 'pia', 'rik', 'sam', 'tom'];

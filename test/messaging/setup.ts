@@ -9,7 +9,7 @@ import {
   type Messenger,
 } from '../../src/engine/engine.ts';
 import { createMessaging } from '../../src/messaging/messaging.ts';
-import type { Agent, AnswerOf, Channel, Handler, PayloadOf } from '../../src/shared/shared.ts';
+import type { Agent, AnswerOf, Caller, Channel, Handler, PayloadOf } from '../../src/shared/shared.ts';
 import { firstReader } from '../doubles/first-reader.ts';
 import { signOut } from '../engine/setup.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
@@ -89,8 +89,8 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     recordFeedback: recordFeedback as never,
     copyText: async (text) => void copied.push(text),
   });
-  const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
-    (await (handlers[channel] as Handler<C>)(payload, { via: 'app' })) as AnswerOf<C>;
+  const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>, via: Caller['via'] = 'app') =>
+    (await (handlers[channel] as Handler<C>)(payload, { via })) as AnswerOf<C>;
   const sent = (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload);
   return {
     host,
