@@ -64,9 +64,10 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     tellOfChange(agentId, messageId);
     const message = db.getMessage(messageId);
     if (!message) return { scheduledAt };
-    const noMailbox = mailboxes.resolveSendingAccount(message) ? undefined : mailboxes.whyNone(message);
     const hold = heldBack(message);
-    return { scheduledAt, heldBack: (hold && !hold.isPassing ? hold.reason : undefined) ?? noMailbox };
+    if (hold && !hold.isPassing) return { scheduledAt, heldBack: hold.reason };
+    const hasMailbox = mailboxes.resolveSendingAccount(message) !== null;
+    return { scheduledAt, heldBack: hasMailbox ? cannotBePlanned(message) : mailboxes.whyNone(message) };
   }
 
   return {

@@ -225,6 +225,10 @@ test('an e-mail cannot be planned while nothing reads the answers to it', async 
   await ask('email-approve', { agentId: 'a', messageId });
   expect(await ask('email-schedule-all', { agentId: 'a' })).toEqual(refused);
   expect(db.getMessage(messageId)?.scheduled_at).toBeNull();
+  // One that was planned before can be moved, and says what it waits for.
+  db.setSchedule(messageId, isoTime(3e12));
+  const moved = { ok: true, heldBack: refused.error };
+  expect(await ask('email-reschedule', { agentId: 'a', messageId, whenMs: 4e12 })).toMatchObject(moved);
 });
 
 test('planned e-mails are sent on time, and wait while anything prevents it', async () => {
