@@ -167,7 +167,7 @@ export const PLATFORMS: Record<PlatformKey, PlatformFacts> = {
   },
   'github-twitter': {
     ...X_FEED,
-    label: 'github-twitter',
+    label: 'Twitter Post',
     purpose: 'post',
     learningKey: 'github-twitter',
     stateFile: 'twitter',

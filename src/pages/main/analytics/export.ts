@@ -33,6 +33,8 @@ const choice = {
   columns: new Set<string>(),
 };
 
+const rows = (count: number) => `${numberText(count)} ${count === 1 ? 'row' : 'rows'}`;
+
 export async function openExport(range: AnalyticsRange): Promise<void> {
   let count = '';
   let counts = 0;
@@ -48,7 +50,7 @@ export async function openExport(range: AnalyticsRange): Promise<void> {
     count = 'Calculating rows…';
     modal.draw();
     const text = await tarvo.getAnalyticsExportCount(payload()).then(
-      (answer) => `${numberText(answer.count)} rows`,
+      (answer) => rows(answer.count),
       () => 'Could not count rows',
     );
     if (turn !== counts) return;
@@ -63,7 +65,7 @@ export async function openExport(range: AnalyticsRange): Promise<void> {
     const answer = await answerTo(tarvo.exportAnalyticsCsv(payload()));
     if (answer.ok) {
       modal.close();
-      showSimpleToast(`Exported ${numberText(answer.count)} rows.`);
+      showSimpleToast(`Exported ${rows(answer.count)}.`);
     } else if (!answer.canceled) {
       showSimpleToast(answer.error || 'Export failed.');
     }

@@ -8,14 +8,16 @@ export type Summary = ActivitySummary & { range: AnalyticsRange };
 
 export function figures(summary: Summary) {
   const count = (key: ActivityCount) => numberText(summary.totals[key]);
+  const counted = (key: ActivityCount, one: string, many = `${one}s`) =>
+    `${count(key)} ${summary.totals[key] === 1 ? one : many}`;
   const figure = (key: ActivityCount, label: string, detail: string) => html`<div class="card">
     <dt>${label}</dt>
     <dd><b>${count(key)}</b>${change(summary, key)}<small>${detail}</small></dd>
   </div>`;
   return html`<dl class="figures">
     ${figure('unique_people', 'Unique people reached', 'Deduplicated within each channel')}
-    ${figure('public_people', 'Engaged publicly', `${count('comments')} comments, ${count('replies')} replies`)}
-    ${figure('direct_people', 'Contacted directly', `${count('dms')} DMs, ${count('emails')} emails`)}
+    ${figure('public_people', 'Engaged publicly', `${counted('comments', 'comment')}, ${counted('replies', 'reply', 'replies')}`)}
+    ${figure('direct_people', 'Contacted directly', `${counted('dms', 'DM')}, ${counted('emails', 'email')}`)}
     ${figure('content', 'Content published', 'Posts published by your agents')}
   </dl>`;
 }

@@ -5,6 +5,7 @@ import {
   type EmailSequenceStep,
   RESEARCH_SCHEDULE,
   type ResearchSchedule,
+  several,
 } from '../../../shared/shared.ts';
 import { SEARCH_SOURCES } from './discovery.ts';
 
@@ -36,7 +37,7 @@ export function valueText(field: string, value: unknown): string {
   if (field === 'steps' && Array.isArray(value)) {
     const lines = (value as Partial<EmailSequenceStep>[]).map(
       (step, index) =>
-        `${index + 1}. ${index === 0 ? 'at once' : `after ${step?.waitDays ?? 1} days`}: ${step?.promptHint ?? ''}`,
+        `${index + 1}. ${index === 0 ? 'at once' : `after ${several(step?.waitDays ?? 1, 'day')}`}: ${step?.promptHint ?? ''}`,
     );
     return lines.join('\n');
   }

@@ -1,7 +1,7 @@
 // The campaign's purpose, the source of its people, and its mailbox.
 
 import { html, nothing } from 'lit-html';
-import { agentContextSnapshot, type CampaignOverview, hasDrifted } from '../../../shared/shared.ts';
+import { agentContextSnapshot, type CampaignOverview, hasDrifted, several } from '../../../shared/shared.ts';
 import {
   checkField,
   choiceField,
@@ -91,7 +91,7 @@ function openWeb(campaign: CampaignOverview) {
 function uploaded(campaign: CampaignOverview) {
   const { fileName, listType, rowCount } = campaign.listMeta ?? {};
   const kind = listType === 'contact' ? 'Contact list' : 'Company list';
-  const about = [fileName || 'Imported list', kind, rowCount !== undefined && `${rowCount} rows`];
+  const about = [fileName || 'Imported list', kind, rowCount !== undefined && several(rowCount, 'row')];
   const form = campaignForm(campaign);
   return html`<header>
       <div>

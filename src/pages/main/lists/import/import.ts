@@ -133,7 +133,7 @@ export function openListImport(): void {
     const { campaignId, imported } = answer;
     const start = await answerTo(tarvo.emailListProcess({ ...scope, campaignId }));
     const next = " — researching now. Drafts land below as they're ready; nothing sends until you approve";
-    showSimpleToast(`Imported ${imported} rows${start.ok ? next : ''}.`);
+    showSimpleToast(`Imported ${several(imported, 'row')}${start.ok ? next : ''}.`);
     await readCampaigns();
     if (isAwaited) await openEmailCampaign(campaignId, 'prospects');
     await refreshEmailLists();
@@ -145,7 +145,7 @@ export function openListImport(): void {
     title: () => TITLES[list.step],
     subtitle: () =>
       list.step === 'map' && list.parsed
-        ? `${list.parsed.fileName} — ${list.parsed.rowCount} rows. Match your columns so we know what's what.`
+        ? `${list.parsed.fileName} — ${several(list.parsed.rowCount, 'row')}. Match your columns so we know what's what.`
         : 'Map, validate, and configure your campaign before processing begins.',
     size: 'wide',
     sticky: true,
