@@ -68,11 +68,14 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
     if (!TARVO_MODEL_URL && status === 404) {
       return `Ollama does not have the language model "${model}" yet. Run "ollama pull ${model}" in a terminal, or name one of yours in TARVO_MODEL and restart Tarvo AI.`;
     }
+    if (!TARVO_MODEL_URL && !status) {
+      return `No language model runs on this computer. Install Ollama from ollama.com, or start it, and run "ollama pull ${model}" in a terminal. Or set up your agent manually, with a key of your own for OpenAI, Claude, OpenRouter or Gemini.`;
+    }
     const host = URL.parse(server)?.host ?? server;
-    const problem = status
-      ? `The language model "${model}" at ${host} did not answer: ${message}.`
-      : `No language model answers at ${host} (${message}).`;
-    return `${problem} Start Ollama, or name a server in TARVO_MODEL_URL, TARVO_MODEL_KEY and TARVO_MODEL, then restart Tarvo AI. With a key of your own for another provider, set your agent up manually.`;
+    const toDo = TARVO_MODEL_URL
+      ? 'Look at TARVO_MODEL_URL, TARVO_MODEL_KEY and TARVO_MODEL, then restart Tarvo AI.'
+      : 'Restart Ollama, then try again.';
+    return `The language model "${model}" at ${host} did not answer: ${message}. ${toDo}`;
   }
 }
 

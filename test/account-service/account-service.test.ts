@@ -196,7 +196,7 @@ test('without a configured server, Ollama answers; if it is missing too, the err
 
   await ollama.close();
   await expect(llm(CHAT, { provider: 'tarvo-ai' })).rejects.toThrow(
-    /^No language model answers at 127\.0\.0\.1:\d+ .*TARVO_MODEL_URL/,
+    /^No language model runs on this computer\..*ollama\.com/,
   );
   expect(onSessionExpired).not.toHaveBeenCalled();
 });
