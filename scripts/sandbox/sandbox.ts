@@ -32,6 +32,7 @@ import { clayTable, startDatabase } from './integrations.ts';
 import { LINKEDIN_ACCOUNT } from './linkedin.ts';
 import { addMessages } from './messages.ts';
 import { answer } from './model.ts';
+import { NEW_THREAD } from './new-thread.ts';
 import { writePeopleList } from './people-list.ts';
 import { addPlans } from './plans.ts';
 import { addRedditPosts } from './reddit-posts.ts';
@@ -81,6 +82,7 @@ const database = await startDatabase();
 const needsKeyring = !process.env.DBUS_SESSION_BUS_ADDRESS && existsSync('/usr/bin/dbus-run-session');
 const keyring = needsKeyring ? await startKeyring() : undefined;
 reddit.write(UNPAID);
+reddit.write(NEW_THREAD);
 // Finn takes messages only from people whom he follows. Others in the queue take no messages at all.
 x.follows.add(`freelance_finn ${ACCOUNT}`);
 await signInBeforehand(userDataDir);

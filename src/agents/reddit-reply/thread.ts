@@ -88,6 +88,7 @@ export async function openThread(
   const replyTarget = isMet(author) ? 'comments' : config.replyTarget;
   if (isMet(author) && config.replyTarget === 'posts') return refuse('answered');
   const found = await reddit.scrapeComments(page, redditUsername, config.triggerKeywords);
+  if ([author, ...found.map((comment) => comment.author)].every(isMet)) return refuse('answered');
   const comments = found.filter(
     ({ author, text }) => !hasSecurityThreat(text) && !isSensitiveTopic(text) && !isMet(author),
   );
