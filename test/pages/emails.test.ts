@@ -342,11 +342,12 @@ describe('while e-mails are being sent', () => {
     expect(requests[1]).toEqual({ agentId: 'profile', messageId: 'a', hasLooked: true });
   });
 
-  test('one that is refused does not change', async () => {
-    await open([email('a')], { sendEmailNow: { ok: false, error: 'Draft is sent' } });
-    await main.click(button('Send now'));
+  test('one that is refused does not change, nor move away from the mouse', async () => {
+    const refused = { ok: false, error: 'Draft is sent' } as const;
+    await open([email('a'), email('b'), email('c')], { sendEmailNow: refused });
+    await main.page.click(button('Send now'));
     await main.reads('.toast', 'Draft is sent');
-    await main.page.waitForSelector(button('Send now'));
+    await main.page.waitForSelector(`${current} footer .primary:hover`);
   });
 });
 

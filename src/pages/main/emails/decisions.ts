@@ -10,7 +10,7 @@ import {
   teachesByDefault,
 } from '../learnings/learnings.ts';
 import { isEdited, nowWith, storeEdit, textOf, underWayWith, working } from './edits.ts';
-import { book, emailActionError, emailChanged } from './known-emails.ts';
+import { book, emailActionError } from './known-emails.ts';
 import { refreshEmails } from './refresh.ts';
 import { emailSendState } from './send-state.ts';
 import { decided } from './view.ts';
@@ -115,9 +115,9 @@ export async function sendNow(id: string): Promise<void> {
     const email = book.emails.get(id);
     const { queued, current } = emailSendState;
     if (!email || queued.has(id) || current === id || !(await storeEdit(id))) return;
-    // Added before the answer arrives, since events about the e-mail may come earlier.
+    // Added before the answer arrives, since events about the e-mail may come earlier. The row is not drawn yet: it
+    // would become smaller, and after a refusal the mouse pointer would be on the next one.
     queued.add(id);
-    emailChanged(id);
     const answer = await requestSending(requestOf(email));
     if (answer.ok) return decided(id);
     queued.delete(id);

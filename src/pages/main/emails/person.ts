@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { EMAIL_SOURCES, type EmailQueueItem } from '../../../shared/shared.ts';
 import { openOutside } from '../../kit/kit.ts';
-import { mailboxes } from '../mailboxes/mailboxes.ts';
+import { mailboxes, openMailboxes } from '../mailboxes/mailboxes.ts';
 import { nowWith, underWayWith } from './edits.ts';
 import { isFollowUp } from './order.ts';
 import { addressLine } from './recipient.ts';
@@ -55,8 +55,11 @@ export function person(email: EmailQueueItem, isCurrent: boolean, mayEdit: boole
 
 /** Shown on every row, so that a user with two mailboxes notices a wrong one before sending many e-mails. */
 function sender({ fromEmail, status }: EmailQueueItem, isCurrent: boolean) {
-  if (!fromEmail)
-    return status === 'sent' ? nothing : html`<p class="sender waiting">No mailbox to send from</p>`;
+  if (!fromEmail) {
+    if (status === 'sent') return nothing;
+    const add = html`: <button class="link" @click=${openMailboxes}>add one</button>`;
+    return html`<p class="sender waiting">No mailbox to send from${isCurrent ? add : nothing}</p>`;
+  }
   if (!isCurrent && mailboxes().length < 2) return nothing;
   return html`<p class="sender cut" data-tip=${fromEmail}>From ${fromEmail}</p>`;
 }
