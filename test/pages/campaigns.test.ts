@@ -377,7 +377,7 @@ test('people who got an e-mail are listed with its text, and can be marked as ha
   await openCampaign('Prospects');
   await main.click('.people button.link');
   await main.reads('.people .letters p', 'Hi Bo');
-  await main.click('.people button::-p-text(They replied)');
+  await main.click('.people button::-p-text(Mark as replied)');
   expect(await main.called('markEmailReplied')).toEqual([
     { agentId: 'profile', messageId: 'm1', prospectId: 'p1' },
   ]);

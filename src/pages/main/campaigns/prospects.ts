@@ -99,7 +99,7 @@ function row(one: CampaignProspect) {
       ${held ? html`<button class="button small" @click=${() => resume(held)}>Reviewed: resume</button>` : nothing}
       ${
         mayAnswer
-          ? html`<button class="link" data-tip="Manually confirm a reply and stop follow-ups" @click=${() => replied(one)}>✓ They replied</button>`
+          ? html`<button class="link" data-tip="Manually confirm a reply and stop follow-ups" @click=${() => replied(one)}>Mark as replied</button>`
           : nothing
       }
       ${

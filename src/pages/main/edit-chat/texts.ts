@@ -1,6 +1,6 @@
 // The title and first message of the chat about an agent.
 
-import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
+import { type LiveAgent, platformFacts, platformLabel } from '../../../shared/shared.ts';
 
 export interface EditTexts {
   title: string;
@@ -21,7 +21,7 @@ export function editTexts({ platform, personaName, dmSignature }: LiveAgent): Ed
   }
   return {
     title: 'Edit with AI',
-    subtitle: `${personaName || 'Agent'} · ${platform}`,
+    subtitle: `${personaName || 'Agent'} · ${platformLabel(platform)}`,
     placeholder: 'Ask me to tweak the agent…',
     opening: `Hi! I can tweak **${personaName || 'this agent'}** and manage ${scheduling(platform, dmSignature)}`,
   };
