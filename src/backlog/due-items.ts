@@ -50,8 +50,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
   /** The user was writing in these texts when the application ended, at a time when they were due already. */
   function askAboutHalfWritten(agentId: string): void {
     for (const item of items.of(agentId)) {
-      const wasOpen = item.note === TEXT_OPEN && !engine.openTexts.has(agentId, item.id);
-      if (wasOpen && isDue(item)) askAbout(agentId, item);
+      if (item._isOpen && !engine.openTexts.has(agentId, item.id) && isDue(item)) askAbout(agentId, item);
     }
   }
 
@@ -74,12 +73,21 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     );
   }
 
+  function noteWhetherOpen(agentId: string, item: ScheduledItem): ScheduledItem {
+    const _isOpen = engine.openTexts.has(agentId, item.id) || undefined;
+    if (item._isOpen === _isOpen) return item;
+    return items.change(agentId, item.id, (now) => ({ ...now, _isOpen })) ?? item;
+  }
+
   /** Items that can be published now. Those of deleted agents are deleted. */
   function takeDue(agentId: string): { agent: Agent; item: ScheduledItem }[] {
-    const isOpen = ({ id }: ScheduledItem) => engine.openTexts.has(agentId, id);
-    const ready = items.of(agentId).filter((item) => mayGo(item) && !underWay.has(agentId, item.id));
-    hold(agentId, ready.filter(isOpen), TEXT_OPEN);
-    const closed = ready.filter((item) => !isOpen(item));
+    const ready = items
+      .of(agentId)
+      .filter((item) => mayGo(item) && !underWay.has(agentId, item.id))
+      .map((item) => noteWhetherOpen(agentId, item));
+    const open = ready.filter(({ _isOpen }) => _isOpen);
+    const closed = ready.filter(({ _isOpen }) => !_isOpen);
+    hold(agentId, open, TEXT_OPEN);
     if (closed.length === 0) return [];
     const agent = findAgent(host.store, agentId);
     if (!agent && !host.store.knowsAgents()) return [];

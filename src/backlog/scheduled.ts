@@ -198,7 +198,7 @@ export function unclaimed({
  * The item as if it had never failed. If an earlier attempt may have succeeded, it is still looked for first.
  */
 function afresh(
-  { status, error, reason, note, _attempts, _heldOn, _plannedFor, ...item }: ScheduledItem,
+  { status, error, reason, note, _attempts, _heldOn, _plannedFor, _isOpen, ...item }: ScheduledItem,
   scheduledAt = Date.now(),
 ): ScheduledItem {
   return { ...item, scheduledAt, _retry: true };

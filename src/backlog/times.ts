@@ -50,7 +50,7 @@ export function moveToNow(items: Items, id: string, now: Ms): Items {
 
 /** An item with a new time, without the notes about its old one. */
 export function moved(
-  { note, _heldOn, _plannedFor, ...item }: ScheduledItem,
+  { note, _heldOn, _plannedFor, _isOpen, ...item }: ScheduledItem,
   scheduledAt: Ms,
 ): ScheduledItem {
   return { ...item, scheduledAt };

@@ -191,8 +191,7 @@ test('a planned text waits as long as the user has it open, and does not delay o
 
 test('a text that was open when the application ended may be half-written, so the user is asked', async () => {
   const { site, ask, tick, store } = backlogOf();
-  const note = 'You have this text open. It goes out once you are done with it.';
-  await ask('save-scheduled-item', { agentId: 'a', item: planned('1', -1000, { note }) });
+  await ask('save-scheduled-item', { agentId: 'a', item: planned('1', -1000, { _isOpen: true }) });
   await tick();
   expect(site.texts).toEqual([]);
   expect(store.loadScheduledBacklog().a).toMatchObject([{ id: '1', status: 'failed', reason: 'too-late' }]);

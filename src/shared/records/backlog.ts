@@ -141,6 +141,8 @@ export interface ScheduledItem extends DraftDetails {
   _heldOn?: Day;
   /** The time that the user chose. Set when the text was postponed because of a limit of the site. */
   _plannedFor?: Ms;
+  /** The text's time has come, and the user is still writing in it. */
+  _isOpen?: true;
   /** The text failed, and the user wants to send it anyway. */
   _retry?: true;
 }
