@@ -1,7 +1,17 @@
 // Handles damaged database files, for example after a disk error. As with other files, the damaged file is
 // kept, a new one takes its place, and the user is told.
 
-import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  copyFileSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -13,17 +23,81 @@ import { UNREADABLE_FILE } from './json-file.ts';
 const DAMAGE = [11, 26];
 const MARK = '.unreadable-';
 
+const READ_ONLY = 8;
 /**
  * SQLite's error codes for a disk that refuses to read, write or open a file. If a file could only be opened
  * for reading, the connection stays read-only, and the first change fails.
  */
-const TROUBLE = [8, 10, 14];
+const TROUBLE = [READ_ONLY, 10, 14];
 
-export const isDamage = (error: unknown) => DAMAGE.includes(codeOf(error));
+export const isDamage = (error: unknown) => DAMAGE.includes(codeOf(error)) || isUnsupported(error);
 export const isDiskError = (error: unknown) => TROUBLE.includes(codeOf(error));
+export const isReadOnly = (error: unknown) => codeOf(error) === READ_ONLY;
+
+/** The header names a format that SQLite does not know. This has no code of its own. */
+const isUnsupported = (error: unknown) => (error as Error | undefined)?.message === 'unsupported file format';
 
 /** The last eight bits are the kind of error. The bits above contain details. */
 const codeOf = (error: unknown) => ((error as { errcode?: number }).errcode ?? 0) & 0xff;
+
+const HEADER_SIZE = 100;
+/** What every file of this application starts with. */
+const KIND = Buffer.from('SQLite format 3\0');
+/** Positions in the header of the formats needed to write, to read, and to read the tables. */
+const FORMATS = [
+  { at: 18, newest: 2 },
+  { at: 19, newest: 2 },
+  { at: 47, newest: 4 },
+];
+/** Which version of SQLite last changed the header: 3053004 is 3.53.4. */
+const WRITER = 96;
+
+/**
+ * Only a newer version of SQLite writes a newer format, and it notes its own version beside it. Without that
+ * note, the format's number is damaged.
+ */
+export function formatOf(file: string, error?: unknown): 'known' | 'newer' | 'damaged' {
+  const header = Buffer.alloc(HEADER_SIZE);
+  try {
+    const opened = openSync(file, 'r');
+    try {
+      readSync(opened, header);
+    } finally {
+      closeSync(opened);
+    }
+  } catch (error) {
+    throw new DiskTrouble(file, error);
+  }
+  if (FORMATS.every(({ at, newest }) => header[at] <= newest)) {
+    // The number is in the log file, whose checksums would have shown any damage.
+    return isUnsupported(error) ? 'newer' : 'known';
+  }
+  const [major, minor, patch] = String(process.versions.sqlite).split('.').map(Number);
+  const own = major * 1_000_000 + minor * 1000 + patch;
+  const writer = header.readUInt32BE(WRITER);
+  const isPlausible = header.subarray(0, KIND.length).equals(KIND) && writer < 4_000_000;
+  return isPlausible && writer > own ? 'newer' : 'damaged';
+}
+
+/**
+ * Writes the usual values over those of a damaged header, so that the rows behind it can be read. They are the
+ * same in all files of this application.
+ */
+function mendHeader(copy: string): void {
+  const opened = openSync(copy, 'r+');
+  const write = (at: number, ...bytes: number[]) =>
+    writeSync(opened, Buffer.from(bytes), 0, bytes.length, at);
+  try {
+    write(0, ...KIND);
+    write(16, 0x10, 0); // pages of 4096 bytes
+    write(20, 0, 64, 32, 32); // how pages are filled
+    write(28, 0, 0, 0, 0); // the number of pages: as many as there are
+    write(59, 1); // UTF-8
+    for (const { at, newest } of FORMATS) write(at, newest);
+  } finally {
+    closeSync(opened);
+  }
+}
 
 /**
  * Whether the file itself is damaged. SQLite also reports damage when the disk fails to read a part, so a
@@ -41,7 +115,7 @@ export function isSpoilt(file: string): boolean {
 }
 
 /** Opens a copy of the file and of its log. Throws `DiskTrouble` if the disk cannot read both completely. */
-function withCopy<T>(file: string, work: (copy: DatabaseSync) => T): T {
+function withCopy<T>(file: string, work: (copy: DatabaseSync) => T, prepare?: (copy: string) => void): T {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-copy-'));
   try {
     const copy = join(folder, 'copy.db');
@@ -52,6 +126,7 @@ function withCopy<T>(file: string, work: (copy: DatabaseSync) => T): T {
         if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw new DiskTrouble(file, error);
       }
     }
+    prepare?.(copy);
     const connection = new DatabaseSync(copy, { readOnly: true, defensive: false });
     try {
       return work(connection);
@@ -119,7 +194,7 @@ export function rescue(file: string, at: number, db: Database): void {
   try {
     // Rows may refer to others that are lost.
     db.exec('PRAGMA foreign_keys = OFF');
-    withCopy(nameAside(file, at), (damaged) => {
+    const copyRows = (damaged: DatabaseSync) => {
       // Without this, nothing can be read from a truncated file.
       damaged.exec('PRAGMA writable_schema = ON');
       const level = damaged.prepare('PRAGMA user_version').get();
@@ -130,7 +205,8 @@ export function rescue(file: string, at: number, db: Database): void {
       db.transaction(() => {
         for (const { name } of tables) rescueTable(name, damaged, db);
       });
-    });
+    };
+    withCopy(nameAside(file, at), copyRows, mendHeader);
   } catch (error) {
     // Nothing can be read from a file that is not a database at all.
     if (!isDamage(error)) throw error;

@@ -5,8 +5,10 @@ import { chmodSync, existsSync, renameSync, rmSync, statSync, truncateSync, writ
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { MINUTE } from '../shared/shared.ts';
 import {
+  formatOf,
   isDamage,
   isDiskError,
+  isReadOnly,
   isSpoilt,
   keepDatabaseAside,
   lastDamage,
@@ -215,20 +217,24 @@ function wrap(
   const giveUp = (cause?: unknown) => {
     db.close();
     if (readOnly) return;
-    if (!isSpoilt(file)) throw new DiskTrouble(file, cause);
+    const format = formatOf(file, cause);
+    if (format === 'newer') {
+      throw new Error(`${file} was written by a newer version of Tarvo AI, which is needed to open it.`, {
+        cause,
+      });
+    }
+    if (format === 'known' && !isSpoilt(file)) throw new DiskTrouble(file, cause);
     keepDatabaseAside(file, { holds, protects });
   };
   const watched = <T>(work: () => T): T => {
     try {
       return work();
     } catch (error) {
-      if (depth === 0 && isDamage(error)) giveUp(error);
-      if (depth === 0 && isDiskError(error)) {
-        // If the file disappeared and came back, it must be opened again.
-        db.close();
-        throw new DiskTrouble(file, error);
-      }
-      throw error;
+      if (depth > 0) throw error;
+      // If the file disappeared and came back, it must be opened again.
+      if (isDiskError(error)) db.close();
+      if (isDamage(error) || (isReadOnly(error) && formatOf(file) !== 'known')) giveUp(error);
+      throw isDiskError(error) ? new DiskTrouble(file, error) : error;
     }
   };
   /** Makes all changes of `work`, or none. */

@@ -125,6 +125,52 @@ test.each([
   db.close();
 });
 
+/** Positions in the header: the formats needed to write, to read, and to read the tables. */
+const FORMATS = [18, 19, 47];
+
+test.each([...FORMATS, 0, 16, 21, 31, 59])('a file whose header is damaged at byte %i loses no row', (at) => {
+  vi.spyOn(process, 'emitWarning').mockReturnValue();
+  const file = join(folder, 'a.db');
+  const { getDb, close } = keepDatabase(file, { setUp: (db) => db.exec(PEOPLE), protects: true });
+  const add = () => getDb().run("INSERT INTO people (name) VALUES ('Ada')");
+  add();
+  close();
+  const damaged = readFileSync(file).fill(at === 31 ? 1 : 255, at, at + 1);
+  writeFileSync(file, damaged);
+
+  // This number only prevents changes, so the first one shows the damage.
+  if (at === 18) expect(add).toThrow('try again');
+  add();
+  expect(getDb().all('SELECT name FROM people')).toHaveLength(2);
+  const aside = readdirSync(folder).filter((name) => name.includes('unreadable'));
+  expect(aside.map((name) => readFileSync(join(folder, name)).equals(damaged))).toEqual([true]);
+  close();
+});
+
+test.each([...FORMATS, null])(
+  'a file of a newer version is never put aside (newer format at byte %s)',
+  (at) => {
+    const file = join(folder, 'a.db');
+    const { getDb, close } = keepDatabase(file, { setUp: (db) => db.exec(PEOPLE), protects: true });
+    const add = () => getDb().run("INSERT INTO people (name) VALUES ('Ada')");
+    add();
+    getDb().exec('ALTER TABLE people ADD COLUMN later TEXT; PRAGMA user_version = 99');
+    close();
+    const newer = readFileSync(file);
+    newer.writeUInt32BE(3_999_000, 96);
+    if (at !== null) newer[at]++;
+    writeFileSync(file, newer);
+
+    if (at === null) expect(add().id).toBe(2);
+    else {
+      for (const _start of [1, 2]) expect(add).toThrow('written by a newer version of Tarvo AI');
+      expect(readFileSync(file).equals(newer)).toBe(true);
+    }
+    close();
+    expect(readdirSync(folder)).toEqual(['a.db']);
+  },
+);
+
 test.each([
   ['is no database', 0],
   ['is damaged inside', 40_000],
