@@ -25,9 +25,9 @@ export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook
     full: `Has its ${people(count)} of today. Goes on ${when(at)}.`,
     search: `${work} ${when(at)}, or as soon as this computer is on after that.`,
     searching: `${work} now, a few at a time.`,
-    'follow-up': `${isList ? 'Everybody on its list is done' : 'Looks for nobody by itself'}. The next follow-up is due ${relativeDay(new Date(at ?? 0).toISOString())}.`,
+    'follow-up': `${isList ? 'Its list is worked through' : 'Looks for nobody by itself'}. The next follow-up is due ${relativeDay(new Date(at ?? 0).toISOString())}.`,
     manual: 'Looks for nobody by itself: press "Find prospects".',
-    done: 'Everybody on its list is done.',
+    done: 'Its list is worked through.',
   }[kind];
   return trouble ? `${next} The last search brought nobody new.` : next;
 }

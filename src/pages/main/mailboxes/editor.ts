@@ -82,8 +82,8 @@ export function createEditor(options: EditorOptions) {
 
   function touched(): void {
     edits++;
-    editor.isTested = false;
-    editor.isTouched = true;
+    // What was said about the old values does not hold for the new ones.
+    Object.assign(editor, { isTested: false, isTouched: true, result: NOTHING, inboxResult: NOTHING });
   }
 
   function change(changes: Partial<MailboxForm>): void {
@@ -99,7 +99,6 @@ export function createEditor(options: EditorOptions) {
 
   function setProvider(provider: Provider): void {
     Object.assign(editor.form, { provider }, PROVIDER_PRESETS[provider].servers);
-    editor.result = NOTHING;
     touched();
     draw();
   }

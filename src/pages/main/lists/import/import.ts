@@ -163,14 +163,12 @@ export function openListImport(): void {
       const left = targets.filter((target) => !target).length;
       const next =
         step === 'map' ? (['Continue', validate] as const) : (['Import & personalize', takeOver] as const);
-      return html`${at > 0 ? html`<button class="button" ?disabled=${isBusy} @click=${() => setStep(ORDER[at - 1])}>Back</button>` : nothing}
-        ${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
+      const problem = error ? html`<p class="error" role="alert">${error}</p>` : nothing;
+      if (at === 0) return problem;
+      return html`<button class="button" ?disabled=${isBusy} @click=${() => setStep(ORDER[at - 1])}>Back</button>
+        ${problem}
         ${step === 'map' && left > 0 ? html`<span class="aside faint">${several(targets.length, 'column')}, ${left} left out</span>` : html`<span class="aside"></span>`}
-        ${
-          at > 0
-            ? html`<button class="button primary" ?disabled=${isBusy} aria-busy=${isBusy} @click=${next[1]}>${next[0]}</button>`
-            : nothing
-        }`;
+        <button class="button primary" ?disabled=${isBusy} aria-busy=${isBusy} @click=${next[1]}>${next[0]}</button>`;
     },
     onClose() {
       keepSendWindow(values);
