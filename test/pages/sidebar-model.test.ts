@@ -1,24 +1,18 @@
 import { describe, expect, test } from 'vitest';
 import { isHumanInLoop, normalizeFilter, partitionAgents } from '../../src/pages/main/agent-groups.ts';
-import {
-  agentsSummary,
-  displayName,
-  initials,
-  listed,
-  liveLine,
-} from '../../src/pages/main/sidebar-model.ts';
+import { agentName } from '../../src/pages/main/agent-name.ts';
+import { agentsSummary, initials, listed, liveLine } from '../../src/pages/main/sidebar-model.ts';
 import { effectiveLength, textLimitOf } from '../../src/shared/shared.ts';
 import { agent } from './agents.ts';
 
-test('unfinished agents come last, the business profile is left out, and each gets the best name available', () => {
+test('unfinished agents come last, the business profile is left out, and one without a name is called the same as on its card', () => {
   const agents = [
     agent('draft', { isDraft: true, personaName: 'Half done' }),
     agent('profile', { isOutreachProfile: true, platform: 'email-outreach' }),
     agent('blank', { personaName: '  ', platform: 'threads-post' }),
-    agent('bare', { personaName: undefined, platform: undefined }),
     agent('run', { personaName: ' Scout ' }),
   ];
-  expect(listed(agents).map(displayName)).toEqual(['threads-post', 'Agent', 'Scout', 'Half done']);
+  expect(listed(agents).map(agentName)).toEqual(['Unnamed Agent', 'Scout', 'Half done']);
 });
 
 test('one line names the first running agent and counts the others', () => {

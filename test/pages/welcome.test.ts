@@ -26,7 +26,10 @@ describe('after a sleep', () => {
     await wake('Maya');
     await main.reads('#wake-modal p', /^1 agent missed their schedule while your laptop was asleep: Maya\./);
     await wake('Maya', '');
-    await main.reads('#wake-modal p', /^2 agents missed .* asleep: Maya, a1\. What would you like to do\?$/);
+    await main.reads(
+      '#wake-modal p',
+      /^2 agents missed .* asleep: Maya, Unnamed Agent\. What would you like to do\?$/,
+    );
     await main.page.keyboard.press('Escape');
     await main.click('#wake-modal button::-p-text(Run now)');
     expect(await isOpen('wake-modal')).toBe(false);

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { LogLevel } from '../../shared/shared.ts';
 import { logo, platformBrand, region, timeOfDay } from '../kit/kit.ts';
+import { agentName } from './agent-name.ts';
 import { browserTabActive, setBrowserAiActive } from './browser-view.ts';
 import { state } from './state.ts';
 import './log.css';
@@ -75,7 +76,7 @@ function drawFeeds(): void {
 
 function agentChip(agentId: string) {
   const agent = state.agentsMap.get(agentId);
-  const name = agent ? agent.personaName || 'Unnamed Agent' : agentId;
+  const name = agent ? agentName(agent) : agentId;
   return html`<p class="log-agent">
     ${agent ? logo(platformBrand(agent.platform)) : nothing}<span class="cut" data-tip=${name}>${name}</span>
   </p>`;

@@ -1,6 +1,7 @@
 // The texts about agents in the sidebar.
 
 import type { LiveAgent, PageUser } from '../../shared/shared.ts';
+import { agentName } from './agent-name.ts';
 import { isLiveAgent } from './state.ts';
 
 type Listed = Pick<LiveAgent, 'id' | 'platform' | 'personaName' | 'isDraft' | 'isOutreachProfile'> &
@@ -16,7 +17,7 @@ export function listed<A extends Listed>(agents: Iterable<A>): A[] {
 export function liveLine(agents: Iterable<Listed>, runningIds: ReadonlySet<string>): string | null {
   const running = [...agents].filter((agent) => runningIds.has(agent.id));
   if (running.length === 0) return null;
-  const name = displayName(running[0]);
+  const name = agentName(running[0]);
   return running.length === 1 ? `${name} is running` : `${name} and ${running.length - 1} more running`;
 }
 
@@ -33,8 +34,4 @@ export function initials(user: PageUser | null): string {
     .slice(0, 2)
     .map((word) => String.fromCodePoint(word.codePointAt(0) ?? 63).toUpperCase());
   return letters.join('') || '?';
-}
-
-export function displayName(agent: Listed): string {
-  return agent.personaName?.trim() || agent.platform || 'Agent';
 }

@@ -4,6 +4,7 @@
 import { html } from 'lit-html';
 import type { EventPayload } from '../../shared/shared.ts';
 import { openModal, openOverlays, whenUnoccupied } from '../kit/kit.ts';
+import { agentName } from './agent-name.ts';
 
 const ID = 'wake-modal';
 
@@ -46,7 +47,7 @@ function showWakeupModal(): void {
 }
 
 function question(): string {
-  const names = missed.map(({ id, personaName }) => personaName || id).join(', ');
+  const names = missed.map(agentName).join(', ');
   const who = `${missed.length} ${missed.length > 1 ? 'agents' : 'agent'}`;
   return `${who} missed their schedule while your laptop was asleep: ${names}. What would you like to do?`;
 }

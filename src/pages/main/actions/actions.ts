@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
 import { hasGoneOnSince, icon, isSomebodyHere, region } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import {
   browserHost,
   browserTabActive,
@@ -113,8 +114,7 @@ function rest(agentId?: string): void {
   bar.draw();
 }
 
-const nameRun = (agent?: LiveAgent) =>
-  agent ? `Running: ${agent.personaName || agent.id}` : 'Agent running…';
+const nameRun = (agent?: LiveAgent) => (agent ? `Running: ${agentName(agent)}` : 'Agent running…');
 
 const bar = region(() => {
   // The agent's name is only known once its run is using the browser.

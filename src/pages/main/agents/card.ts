@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html';
 import { type LiveAgent, PLATFORMS, platformFacts, platformLabel } from '../../../shared/shared.ts';
 import { icon, menuButton, platformBrand, platformTile, region } from '../../kit/kit.ts';
 import { agentModeText } from '../agent-groups.ts';
+import { agentName } from '../agent-name.ts';
 import { CONDITIONS, condition } from '../agent-state.ts';
 import { automationRow } from '../automation/automation.ts';
 import { runningIds, state } from '../state.ts';
@@ -66,7 +67,7 @@ function tile({ platform }: LiveAgent, dot: unknown = nothing) {
 }
 
 function name({ id, personaName }: LiveAgent, badge: unknown) {
-  const text = personaName || 'Unnamed Agent';
+  const text = agentName({ personaName });
   return html`<h3 id="agent-name-${id}"><span data-tip=${text}>${text}</span>${badge}</h3>`;
 }
 

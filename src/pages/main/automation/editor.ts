@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { type LiveAgent, messageOf, StaleError } from '../../../shared/shared.ts';
 import { alertDialog, openModal, type Tab, tabs } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import type { ScheduleForm } from './form.ts';
 import { oneTimeForm } from './one-time-form.ts';
 import { recurringForm } from './recurring-form.ts';
@@ -31,7 +32,7 @@ interface Editor {
 }
 
 export async function openEditor(agent: LiveAgent): Promise<void> {
-  const { id, personaName } = agent;
+  const { id } = agent;
   let editor: Editor;
   let shown: Kind = 'recurring';
   /** The window that is being edited; undefined for a new one. */
@@ -128,7 +129,7 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
     body: () => {
       const { title, text, isWrong } = editor.forms[shown].preview();
       return html`<div class="automation-editor">
-        <p class="about">${personaName || 'Agent'} · local time<br />Choose a repeating routine or a single timed run.</p>
+        <p class="about">${agentName(agent)} · local time<br />Choose a repeating routine or a single timed run.</p>
         ${tabs({
           label: 'Kind of schedule',
           look: 'segments',

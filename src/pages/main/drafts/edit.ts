@@ -8,6 +8,7 @@ import {
   platformLabel,
   textLimitOf,
 } from '../../../shared/shared.ts';
+import { agentName } from '../agent-name.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { contextFacts, contextSection, openDraftEditor } from '../queue/queue.ts';
 import { state } from '../state.ts';
@@ -26,9 +27,7 @@ export async function editDraft({ agentId, draftId }: Chosen): Promise<void> {
     agentId,
     textId: draftId,
     title: `Edit ${kind}`,
-    subtitle: [agent.personaName || 'Unnamed Agent', platformLabel(agent.platform), where]
-      .filter(Boolean)
-      .join(' · '),
+    subtitle: [agentName(agent), platformLabel(agent.platform), where].filter(Boolean).join(' · '),
     label: `Your ${kind}`,
     text: original,
     context: isOnOwnPost(draft) ? onOwnPost(draft) : decisionContext(agent, draft),

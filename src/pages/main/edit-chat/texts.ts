@@ -1,6 +1,7 @@
 // The title and first message of the chat about an agent.
 
 import { type LiveAgent, platformFacts, platformLabel } from '../../../shared/shared.ts';
+import { agentName } from '../agent-name.ts';
 
 export interface EditTexts {
   title: string;
@@ -21,7 +22,7 @@ export function editTexts({ platform, personaName, dmSignature }: LiveAgent): Ed
   }
   return {
     title: 'Edit with AI',
-    subtitle: `${personaName || 'Agent'} · ${platformLabel(platform)}`,
+    subtitle: `${agentName({ personaName })} · ${platformLabel(platform)}`,
     placeholder: 'Ask me to tweak the agent…',
     opening: `Hi! I can tweak **${personaName || 'this agent'}** and manage ${scheduling(platform, dmSignature)}`,
   };

@@ -12,6 +12,7 @@ import {
   openModal,
   tabs,
 } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import { state } from '../state.ts';
 import { learningModeOf, modes, primeLearningMode, readLearningMode } from './modes.ts';
 import { agentRules } from './rules.ts';
@@ -129,7 +130,7 @@ export function openLearningsModal(agentId = ''): void {
   function picker() {
     // Normally only agents that have learned something can be selected. The current one is always included.
     const isMissing = filter && !choices.some((one) => one.agentId === filter);
-    const own = { agentId: filter, agentName: state.agentsMap.get(filter)?.personaName || 'Unnamed Agent' };
+    const own = { agentId: filter, agentName: agentName(state.agentsMap.get(filter)) };
     const options = isMissing ? [own, ...choices] : choices;
     return html`<select
       id="learnings-agent-filter"

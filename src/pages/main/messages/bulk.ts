@@ -3,6 +3,7 @@
 
 import { answerTo, type OutreachMessage, several } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import { moveTo, view } from '../queue/queue.ts';
 import { state } from '../state.ts';
 import { emptySendQueue, messagesOf, sending } from './known-messages.ts';
@@ -57,7 +58,7 @@ export async function sendApproved(): Promise<void> {
   for (const [agentId] of byAgent(ready)) {
     const answer = await answerTo(tarvo.sendOutreachAll({ agentId }));
     if (answer.ok) queued += answer.queued;
-    else failed.push(state.agentsMap.get(agentId)?.personaName || agentId);
+    else failed.push(agentName(state.agentsMap.get(agentId)));
   }
   if (failed.length > 0) {
     const others = `${several(queued, 'DM')} from other agents queued.`;

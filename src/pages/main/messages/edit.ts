@@ -3,6 +3,7 @@
 import { html } from 'lit-html';
 import { answerTo, type OutreachMessage, platformLabel } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import { contextFacts, contextSection, openDraftEditor } from '../queue/queue.ts';
 import { state } from '../state.ts';
 import { teach } from './decisions.ts';
@@ -31,7 +32,7 @@ export async function editMessage(id: number): Promise<void> {
     agentId,
     textId: String(id),
     title: TITLES[actionType] ?? TITLES.direct_message,
-    subtitle: [agent.personaName || 'Unnamed Agent', platformLabel(agent.platform)].join(' · '),
+    subtitle: [agentName(agent), platformLabel(agent.platform)].join(' · '),
     label: isNote ? 'Connection note' : 'Your message',
     text: original,
     context: about(message),

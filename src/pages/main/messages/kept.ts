@@ -2,8 +2,8 @@
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, type OutreachMessage, several } from '../../../shared/shared.ts';
+import { agentName } from '../agent-name.ts';
 import { agentsInView } from '../queue/queue.ts';
-import { displayName } from '../sidebar-model.ts';
 import { messagesOf, sending } from './known-messages.ts';
 import { isSendable } from './order.ts';
 import { isWriter } from './people.ts';
@@ -13,7 +13,7 @@ export function keptMessages() {
   const agents = agentsInView().filter(isWriter);
   return agents.map((agent) => {
     const text = whatStayed(agent);
-    const whose = agents.length > 1 ? `${displayName(agent)}: ` : '';
+    const whose = agents.length > 1 ? `${agentName(agent)}: ` : '';
     return text ? html`<p class="queue-bar kept">${whose}${text}</p>` : nothing;
   });
 }

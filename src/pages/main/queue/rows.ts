@@ -16,6 +16,7 @@ import {
   platformBrand,
   region,
 } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import { isBounce } from '../bounce.ts';
 import { state } from '../state.ts';
 import { otherView, type QueueButton, type QueueRow } from './sources.ts';
@@ -27,7 +28,7 @@ export const queueRow = region((key: string) => {
   const row = view.items.get(key)?.row(isCurrent);
   if (!row) return nothing;
   const agent = state.agentsMap.get(row.agentId);
-  const name = agent?.personaName || 'Unnamed Agent';
+  const name = agentName(agent);
   return html`<article
     class="queue-row ${isCurrent ? 'current' : ''} ${row.isSettled ? 'settled' : ''}"
     data-key=${key}

@@ -13,7 +13,7 @@ import {
   tabs,
 } from '../../kit/kit.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
-import { displayName } from '../sidebar-model.ts';
+import { agentName } from '../agent-name.ts';
 import { drawAbove, drawRows, queueRow, queueRows } from './rows.ts';
 import { openCount, otherView, queueAgents, queueSources } from './sources.ts';
 import { agentsInView, view } from './view.ts';
@@ -134,7 +134,7 @@ const agentTabs = region(() => {
       all,
       ...counted.map(({ agent, count }) => ({
         key: agent.id,
-        label: displayName(agent),
+        label: agentName(agent),
         mark: logo(platformBrand(agent.platform)),
         count: count || undefined,
       })),

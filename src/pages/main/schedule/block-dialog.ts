@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { HOUR, type LiveAgent, MINUTE } from '../../../shared/shared.ts';
 import { confirmDialog, momentLabel, type Overlay, openModal, recurringSummary } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import { frequenciesOf, isDaily, temporaryPlan } from '../automation/automation.ts';
 import { state } from '../state.ts';
 import { chooseBlock } from './block-mark.ts';
@@ -95,9 +96,7 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
       <label class="field"><span>Agent</span><select class="select" name="agentId" ?disabled=${agents.length === 0}>
         ${
           agents.length > 0
-            ? agents.map(
-                ({ id, personaName }) => html`<option value=${id}>${personaName || 'Agent'}</option>`,
-              )
+            ? agents.map((agent) => html`<option value=${agent.id}>${agentName(agent)}</option>`)
             : html`<option>No agents available</option>`
         }
       </select></label>

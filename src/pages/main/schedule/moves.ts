@@ -9,6 +9,7 @@ import {
   MINUTE,
 } from '../../../shared/shared.ts';
 import { confirmDialog, dateTimeLabel } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import { carry } from './block-mark.ts';
 import { refreshCalendar } from './feed.ts';
 import { isUndone, showCalendarToast } from './toasts.ts';
@@ -64,14 +65,14 @@ export function reschedule(event: CalendarEvent, to: number): Promise<IpcResult>
   return tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt });
 }
 
-export async function planRun({ id: agentId, personaName }: LiveAgent, runAt: number): Promise<void> {
+export async function planRun(agent: LiveAgent, runAt: number): Promise<void> {
+  const agentId = agent.id;
   if (!(await agreesToTime(runAt))) return;
   const answer = await answerTo(tarvo.scheduleAgentRun({ agentId, runAt }));
   await refreshCalendar();
   if (!answer.ok) return showCalendarToast(answer.error || 'Could not plan this run.');
-  const name = personaName || 'Agent';
   const when = hasPassed(runAt) ? 'starts now' : `runs ${dateTimeLabel(runAt)}`;
-  showCalendarToast(`${name} ${when}.`, async () => {
+  showCalendarToast(`${agentName(agent)} ${when}.`, async () => {
     await isUndone(tarvo.cancelScheduledRun({ agentId, id: answer.run.id }));
     await refreshCalendar();
   });

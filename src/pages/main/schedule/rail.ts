@@ -12,6 +12,7 @@ import {
   recurringSummary,
   region,
 } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import { openScheduleEditor, summaryParts } from '../automation/automation.ts';
 import { patchAgent, state } from '../state.ts';
 import { isPaused } from './band-rules.ts';
@@ -35,8 +36,8 @@ export const rail = region(
 );
 
 function agentRow(agent: LiveAgent) {
-  const { id, personaName, platform } = agent;
-  const name = personaName || id;
+  const { id, platform } = agent;
+  const name = agentName(agent);
   const toggle = () => {
     if (!view.hidden.delete(id)) view.hidden.add(id);
     calendarChanged();

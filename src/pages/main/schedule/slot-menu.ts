@@ -3,6 +3,7 @@
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
 import { localFormat, logo, type MenuItem, menuButton, platformBrand } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import { openBlockDialog } from './block-dialog.ts';
 import { dayOf, momentOn } from './days.ts';
 import { openComposeModal } from './details/details.ts';
@@ -72,7 +73,7 @@ function itemsAt(at: number): (MenuItem | 'line')[] {
 
 function runItem(agent: LiveAgent, at: number): MenuItem {
   return {
-    label: `Run ${agent.personaName || 'Agent'}`,
+    label: `Run ${agentName(agent)}`,
     icon: 'play',
     mark: logo(platformBrand(agent.platform)),
     run: () => planRun(agent, at),

@@ -4,9 +4,10 @@ import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { appLogo, icon, platformTile, region } from '../../kit/kit.ts';
 import { showActionsPane } from '../actions/actions.ts';
+import { agentName } from '../agent-name.ts';
 import { CONDITIONS, condition } from '../agent-state.ts';
 import { showAgentCard, startNewAgent } from '../agents/agents.ts';
-import { displayName, listed, liveLine } from '../sidebar-model.ts';
+import { listed, liveLine } from '../sidebar-model.ts';
 import { onAgentsChange, runningIds, state } from '../state.ts';
 import { tabNavigation } from '../tabs.ts';
 import { profile } from './profile.ts';
@@ -67,7 +68,7 @@ function rows() {
 const agentRow = region((agentId: string) => {
   const agent = state.agentsMap.get(agentId);
   if (!agent) return nothing;
-  const name = displayName(agent);
+  const name = agentName(agent);
   const { word, look, needsUser } = CONDITIONS[condition(agent)];
   const row = (title: string, open: () => void, dot: unknown, flag: unknown) => html`<button
     class="agent-row ${agent.isDraft ? 'draft' : ''}"

@@ -10,6 +10,7 @@ import {
   type Overlay,
   workButton,
 } from '../../../kit/kit.ts';
+import { agentName } from '../../agent-name.ts';
 import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
 import { refreshCalendar } from '../feed.ts';
@@ -134,10 +135,10 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
       ${
         agents.length > 1
           ? html`<select id="compose-agent" class="select" aria-label="Agent" @change=${choose}>${agents.map(
-              ({ id, personaName }) =>
-                html`<option value=${id} .selected=${id === agentId}>${personaName || id}</option>`,
+              (agent) =>
+                html`<option value=${agent.id} .selected=${agent.id === agentId}>${agentName(agent)}</option>`,
             )}</select>`
-          : html`<b>${agents[0].personaName || agents[0].id}</b>`
+          : html`<b>${agentName(agents[0])}</b>`
       }
       <input id="compose-when" class="input" type="datetime-local" aria-label="Date and time" .value=${datetimeInput(at)} />`,
     body: () => html`<div class="scheduled-text">
