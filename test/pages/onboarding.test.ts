@@ -647,6 +647,7 @@ describe('the voice', () => {
     await page.click('#next-2');
     await page.reads('#next-2', 'Continue →');
     expect(await page.value('#persona-preview')).toBe('Bakes bread');
+    await page.reads('#persona-problem', /your own description\. signed out$/);
   });
 
   test('of a known company is kept while the description does not change', async () => {

@@ -1,6 +1,7 @@
 // The agent's name and description, and the voice that is generated from them.
 
 import { html, nothing } from 'lit-html';
+import { messageOf } from '../../shared/shared.ts';
 import { alertDialog, icon } from '../kit/kit.ts';
 import { textsOf } from './answers.ts';
 import { change, editor, hasNewVoice } from './editor.ts';
@@ -35,7 +36,7 @@ const hasVoice = () => isAttempted || (editor.voiceBefore !== '' && hasSuggestio
 
 function label(): string {
   if (running === 'first') return 'Generating...';
-  if (hasVoice()) return isFallback ? 'Continue →' : 'Looks good, continue →';
+  if (hasVoice()) return problem ? 'Continue →' : 'Looks good, continue →';
   return 'Generate my voice profile →';
 }
 
@@ -46,8 +47,8 @@ async function press(): Promise<boolean> {
   return false;
 }
 
-/** No voice could be generated, so the description itself is used. */
-let isFallback = false;
+/** Why no voice could be generated. The description itself is used then. */
+let problem = '';
 
 async function generate(): Promise<void> {
   running = 'first';
@@ -55,8 +56,8 @@ async function generate(): Promise<void> {
   try {
     // If the agent was already finished, it keeps its topics and keywords.
     await workOutVoice({ again: editor.agent.onboardingComplete === true });
-  } catch {
-    isFallback = true;
+  } catch (error) {
+    problem = messageOf(error);
     change({ generatedPersona: editor.agent.personaBio });
   }
   running = undefined;
@@ -73,7 +74,7 @@ async function regenerate(): Promise<void> {
     () => false,
   );
   running = undefined;
-  if (isDone) isFallback = false;
+  if (isDone) problem = '';
   draw();
   if (!isDone) await alertDialog('Voice profile regeneration failed. Please try again.');
 }
@@ -92,6 +93,11 @@ function voice() {
         ${isRunning ? nothing : icon('refresh')} Regenerate
       </button>
     </header>
+    ${
+      problem
+        ? html`<p class="remark waiting" id="persona-problem" role="alert">${icon('warn')} No voice profile could be generated, so this is your own description. ${problem}</p>`
+        : nothing
+    }
     <textarea
       class="input"
       id="persona-preview"

@@ -21,7 +21,7 @@ export const linkedinPost: Preview = {
     },
     {
       title: 'Publish or wait for approval',
-      text: 'On auto it posts, on manual the draft waits in your backlog.',
+      text: 'On auto it posts, on manual the draft waits for you under "Actions".',
     },
   ],
 };

@@ -28,7 +28,7 @@ export const xPost: Preview = {
     },
     {
       title: 'Publish or wait for approval',
-      text: 'On auto it posts. On manual the draft waits in your backlog, and when you reject one, your reason teaches the next.',
+      text: 'On auto it posts. On manual the draft waits for you under "Actions", and when you reject one, your reason teaches the next.',
     },
   ],
 };
