@@ -5,7 +5,7 @@ import { isNamedAfter } from '../name-in-address.ts';
 import { companyDomainOf, isFreeMailDomain, type ListRowInput, normDomain } from '../store/store.ts';
 import { addressesInCell, nameBesideAddress } from './cell-addresses.ts';
 import { cellText } from './cell-text.ts';
-import { type Field, isCalled, partNames } from './other-headers.ts';
+import { type Field, isCalled, isEnglish, partNames } from './other-headers.ts';
 import { isAboutConsent } from './refusals.ts';
 
 export const URL_RE = /^(?:https?:\/\/)?(?:[a-z\d-]+\.)+[a-z]{2,}(?:\/\S*)?$/i;
@@ -106,7 +106,9 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
   for (const field of TOLD_BY_CONTENT) {
     if (mapping[field] === null) take(field, (column) => kinds[column] === field);
   }
-  takeByHeader(isCalled);
+  const english = new Set(headers.filter((_, column) => isEnglish(column, headers, sampleRows)));
+  const isForeign = (field: Field, header: string) => !english.has(header) && isCalled(field, header);
+  takeByHeader(isForeign);
   partNames(mapping, headers, sampleRows);
 
   const takeMore = (isMeant: (header: string, column: number) => boolean) => {
@@ -127,7 +129,7 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
   }
   if (location !== null) {
     const place = placeOf(headers[location]);
-    const isPlace = (header: string) => HEADERS.location.test(header) || isCalled('location', header);
+    const isPlace = (header: string) => HEADERS.location.test(header) || isForeign('location', header);
     mapping.morePlaces = takeMore(
       (header, column) => kinds[column] === undefined && isPlace(header) && placeOf(header) === place,
     );

@@ -2,6 +2,10 @@
 // ones.
 
 import type { ColumnMapping } from '../../shared/shared.ts';
+import { isNamedAfter } from '../name-in-address.ts';
+import { countriesIn } from '../sending/places.ts';
+import { inferZone } from '../sending/send-time.ts';
+import { are, type Test } from './most-cells.ts';
 
 /** What one column holds. */
 export type Field = Exclude<keyof ColumnMapping, 'signals' | 'confidence' | 'moreEmails' | 'morePlaces'>;
@@ -36,6 +40,58 @@ const plain = (header: string) =>
 
 export const isCalled = (field: Field | 'signals', header: string): boolean =>
   WORDS[field]?.split('|').map(plain).includes(plain(header)) ?? false;
+
+/** Headers that are also everyday English words, with the languages in which they are headers. */
+const ALSO_ENGLISH: Record<string, string[]> = {
+  ad: ['tr'],
+  by: ['da'],
+  cargo: ['es'],
+  internet: ['de'],
+  land: ['da', 'de', 'nl', 'sv'],
+  pays: ['fr'],
+};
+
+/**
+ * How other headers of these languages begin. Norwegian ones are with the Danish, and Portuguese ones with the
+ * Spanish.
+ */
+const TYPICAL: Record<string, RegExp> = {
+  da: /\b(?:fornavn|efternavn|etternavn|navn|stilling|firma|virksomhed|selskap|hjemmeside|nettside|kontakt|telefon|adresse|postn)/,
+  de: /\b(?:vorname|nachname|familienname|anrede|ansprechpartner|kontakt|firma|firmen|unternehmen|betrieb|funktion|beruf|ort\b|stadt|plz|postleitzahl|stra(?:ss|ß)e|adresse|telefon|webseite|notiz|bemerkung|branche)/,
+  es: /\b(?:nombre|apellido|nome\b|sobrenome|apelido|empresa|ciudad|cidade|pais\b|correo|telefono|telefone|direccion|endereco|notas|setor)/,
+  fr: /\b(?:prenom|nom\b|societe|entreprise|ville|fonction|poste\b|adresse|code postal|courriel|secteur|remarque)/,
+  nl: /\b(?:voornaam|achternaam|naam|bedrijf|plaats|functie|telefoon|adres\b|straat|opmerking)/,
+  sv: /\b(?:fornamn|efternamn|namn|foretag|befattning|ort\b|hemsida|telefon|adress\b|postn)/,
+  tr: /\b(?:soyad|unvan|sehir|ulke|sirket|firma|telefon|e ?posta|adres\b)/,
+};
+
+const JOB = /\b(?:c[efimot]o\b|director|diretor|gerente|manager|jefe|fundador|founder|socio|presidente)/i;
+
+/** What the cells below such a header look like. Web sites are recognised whatever the header says. */
+const looksLike = (header: string, languages: string[]): Test => {
+  if (isCalled('firstName', header))
+    return (cell, address) => /^\p{L}+$/u.test(cell) && isNamedAfter(address, cell);
+  if (isCalled('title', header)) return (cell) => JOB.test(cell);
+  if (!isCalled('location', header)) return () => false;
+  // Short words such as "ok" and "in" are also abbreviations of American states.
+  return (cell) =>
+    languages.some((language) => countriesIn(language).has(cell.toLowerCase())) ||
+    (cell.length > 3 && inferZone(cell) !== null);
+};
+
+/**
+ * Whether a header is meant in English though it is also one of another language: "Ad" is an advertisement, and
+ * a first name only in a Turkish list.
+ */
+export function isEnglish(column: number, headers: string[], sampleRows: string[][]): boolean {
+  const header = plain(headers[column]);
+  const languages = ALSO_ENGLISH[header];
+  if (!languages) return false;
+  const isBeside = languages.some((language) =>
+    headers.some((other) => TYPICAL[language].test(plain(other))),
+  );
+  return !isBeside && !are(sampleRows, column, looksLike(header, languages));
+}
 
 const BARE_NAME = /^(?:name|nom|nombre|nome|naam|namn|navn|nimi)$/;
 

@@ -5,11 +5,8 @@ import { asLocalPart, isNamedAfter } from '../name-in-address.ts';
 import { addressesInCell } from './cell-addresses.ts';
 import type { ParsedCsv } from './csv.ts';
 import { URL_RE } from './csv-map.ts';
+import { are, LOOKED_AT, type Test } from './most-cells.ts';
 
-/** Whether a cell is what the column should contain. `address` is the e-mail address in the same row. */
-type Test = (cell: string, address: string) => boolean;
-
-const LOOKED_AT = 20;
 const hasAddress: Test = (cell) => addressesInCell(cell).length > 0;
 const isSite: Test = (cell) => URL_RE.test(cell);
 const isInAddress: Test = (cell, address) => isNamedAfter(address, cell);
@@ -27,13 +24,6 @@ export function withHeader(list: ParsedCsv): ParsedCsv {
   const cells = [first, ...rows].flat().filter(Boolean);
   const all = cells.every((cell) => hasAddress(cell, '')) ? cells.map((cell) => [cell]) : [first, ...rows];
   return { headers: namesFor(all), rows: all, errors };
-}
-
-/** Whether most of a column's filled cells pass the test. */
-function are(rows: string[][], column: number, test: Test): boolean {
-  const filled = rows.slice(0, LOOKED_AT).filter((row) => row[column]);
-  const passed = filled.filter((row) => test(row[column], row.flatMap(addressesInCell)[0] ?? ''));
-  return passed.length * 2 > filled.length;
 }
 
 function namesFor(rows: string[][]): string[] {

@@ -181,13 +181,12 @@ export const COUNTRY_ZONES = table({
 export const canonicalZone = (timeZone: string): string =>
   new Intl.DateTimeFormat('en', { timeZone }).resolvedOptions().timeZone;
 
-const codes = new Map<string, string>();
+const codes = new Map<string, ReadonlyMap<string, string>>();
 const zonesOf = new Map<string, string[] | undefined>();
 
 /** All time zones of a country, by its English name. "Georgia" means the American state. */
 export function zonesOfCountry(name: string): string[] | undefined {
-  if (codes.size === 0) nameCountries();
-  const region = US_STATE_ZONES.has(name) ? undefined : codes.get(name);
+  const region = US_STATE_ZONES.has(name) ? undefined : countriesIn('en').get(name);
   if (region && !zonesOf.has(region)) {
     const zones = new Intl.Locale('und', { region }).getTimeZones?.();
     // The "European Union" has a code, but no time zones.
@@ -196,10 +195,16 @@ export function zonesOfCountry(name: string): string[] | undefined {
   return zonesOf.get(region ?? '');
 }
 
-function nameCountries(): void {
-  const names = new Intl.DisplayNames('en', { type: 'region', fallback: 'none' });
+/** The codes of all countries, by their names in a language, in lower case. */
+export function countriesIn(language: string): ReadonlyMap<string, string> {
+  const known = codes.get(language);
+  if (known) return known;
+  const names = new Intl.DisplayNames(language, { type: 'region', fallback: 'none' });
   const letters = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
-  for (const code of letters.flatMap((first) => letters.map((second) => first + second))) {
-    codes.set(names.of(code)?.toLowerCase() ?? '', code);
-  }
+  const found = letters
+    .flatMap((first) => letters.map((second) => first + second))
+    .map((code) => [names.of(code)?.toLowerCase() ?? '', code] as const);
+  const countries = new Map(found.filter(([name]) => name));
+  codes.set(language, countries);
+  return countries;
 }

@@ -110,6 +110,33 @@ test.each([
 });
 
 test.each([
+  ['Ad;Email', 'Summer;ada@brix.com', undefined],
+  ['Ad;Email;Company', 'Half price;sales@brix.com;Brix', undefined],
+  ['Ad;Soyad;E-posta', 'Ayşe;Kaya;info@brix.com.tr', 'firstName'],
+  ['Ad;Email', 'Ayşe;ayse@brix.com.tr', 'firstName'],
+  ['By;Email;City', 'Mila Roth;ada@brix.com;Leeds', undefined],
+  ['By;Navn;Email', 'Aarhus;Bo Holm;bo@brix.dk', 'location'],
+  ['By;Email', 'Copenhagen;bo@brix.dk', 'location'],
+  ['Land;Name;Email', '3 acres;Ada Neri;ada@brix.com', undefined],
+  ['Land;Name;E-Mail', 'Österreich;Ada Neri;ada@brix.at', 'location'],
+  ['Land;Achternaam;Email', 'NL;Visser;ada@brix.nl', 'location'],
+  ['Pays;Name;Email', 'OK;Ada Neri;ada@brix.com', undefined],
+  ['Pays;Société', 'FR;Four', 'location'],
+  ['Cargo;Name;Email', 'Cooking oil;Ada Neri;ada@brix.com', undefined],
+  ['Cargo;Name;Email', 'Gerente de ventas;Ana Ruiz;ana@brix.es', 'title'],
+  ['Cargo;Empresa', 'Ventas;Barro', 'title'],
+  ['Internet;Name;Email', 'Fast;Ada Neri;ada@brix.com', undefined],
+  ['Internet;Firma', '', 'website'],
+])(
+  'a header that is also an English word counts only in a list of its language: %s, %s',
+  (header, row, field) => {
+    const { signals: _, confidence: __, ...mapping } = suggestMapping(header.split(';'), [row.split(';')]);
+    const fields = Object.entries(mapping).filter(([, column]) => [column].flat().includes(0));
+    expect(fields.map(([name]) => name)).toEqual(field ? [field] : []);
+  },
+);
+
+test.each([
   ['Contact owner;First Name;Last Name', 'Maya Lindt;Mila;Roth', [1, 2, null]],
   ['Account Owner;Contact ID;Name', 'Maya Lindt;12345;Mila Roth', [null, null, 2]],
   ['Owner;Company', 'Mila Roth;Acme', [null, null, 0]],
