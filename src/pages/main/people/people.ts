@@ -39,6 +39,6 @@ export function peopleButton(agent: LiveAgent) {
     look({ isShown: true });
     await opened;
   };
-  const text = `${length} curated people`;
+  const text = `${length} curated ${length === 1 ? 'person' : 'people'}`;
   return html`<button class="button curated" data-tip=${text} @click=${show}><span class="cut">${text}</span></button>`;
 }
