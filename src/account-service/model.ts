@@ -69,7 +69,7 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
       return `Ollama does not have the language model "${model}" yet. Run "ollama pull ${model}" in a terminal, or name one of yours in TARVO_MODEL and restart Tarvo AI.`;
     }
     if (!TARVO_MODEL_URL && !status) {
-      return `No language model runs on this computer. Install Ollama from ollama.com, or start it, and run "ollama pull ${model}" in a terminal. Or use a key of your own for OpenAI, Claude, OpenRouter or Gemini, in the manual setup.`;
+      return `No language model runs on this computer. Install Ollama from ollama.com, or start it, and run "ollama pull ${model}" in a terminal. Or give your agent another AI model, with a key of your own for OpenAI, Claude, OpenRouter or Gemini: manual setup asks for it.`;
     }
     const host = URL.parse(server)?.host ?? server;
     const toDo = TARVO_MODEL_URL
