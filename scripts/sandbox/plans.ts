@@ -43,7 +43,8 @@ export function addPlans(store: Store): void {
       post('plan-x-2', at(2, 14, 30), 'Nine reasons why an invoice is late, and none of them is money.'),
       post('plan-x-3', at(-1, 16), 'What a reminder costs you, and what it costs them.', {
         status: 'failed',
-        error: 'X asked for a login. Log in and retry.',
+        reason: 'login_required',
+        error: 'Not logged in to X. Log in inside Tarvo AI, then retry this item.',
       }),
     ],
     'agent-threads-post': [

@@ -582,6 +582,17 @@ describe('a planned text', () => {
     expect(await main.called('sendEmailNow')).toEqual([{ agentId: 'poster', messageId: '7' }]);
   });
 
+  test('that failed for want of a login offers it, and makes room for the page where the user logs in', async () => {
+    const context = { content: 'Hello', error: 'Not logged in to X.', reason: 'login_required' };
+    await openPost(
+      { status: 'failed', title: 'Failed post', context },
+      { openBrowserForLogin: { ok: true, error: null } },
+    );
+    await press('Log in to Twitter');
+    await main.called('openBrowserForLogin');
+    await main.gone('#post-detail-modal');
+  });
+
   test('that failed is tried again at the new time', async () => {
     await openPost({ status: 'failed', title: 'Failed post' }, { retryScheduledItem: { ok: true } });
     await main.page.$eval('#post-detail-modal [aria-label="Date and time"]', (field) => {

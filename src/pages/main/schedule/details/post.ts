@@ -11,6 +11,7 @@ import {
   teachToggle,
 } from '../../learnings/learnings.ts';
 import { keepOpenText } from '../../open-text.ts';
+import { logInAgain, loginButton } from '../../site-login.ts';
 import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
 import { refreshCalendar } from '../feed.ts';
@@ -152,6 +153,14 @@ export function openPost(event: Post): void {
   /** True when the time passed without an attempt to publish. "Try again" would not make sense then. */
   const isLate = () => hasFailed() && context.reason === 'too-late';
   const isPlanned = () => !hasFailed() && !context.awaitsApproval;
+  const login = () => {
+    const { platform, loggedIn } = agent() ?? {};
+    if (context.reason !== 'login_required' || loggedIn || !platform) return nothing;
+    return loginButton(platform, () => {
+      modal.close(); // It would cover the page where the user logs in.
+      return logInAgain(platform);
+    });
+  };
 
   const modal: Overlay = openDetail({
     title: () => (hadFailed && !hasFailed() ? `Scheduled ${isReply ? 'reply' : 'post'}` : event.title),
@@ -160,7 +169,7 @@ export function openPost(event: Post): void {
     body: () => html`<div class="scheduled-text" @focusout=${left}>
       ${
         hasFailed()
-          ? html`<div class="banner bad"><span><b>${isLate() ? 'This waits for your word' : 'This post failed to send'}</b> ${context.error}</span></div>`
+          ? html`<div class="banner bad"><span><b>${isLate() ? 'This waits for your word' : 'This post failed to send'}</b>: ${context.error}</span>${login()}</div>`
           : hadFailed
             ? html`<p class="banner"><span>It goes out at its new time.</span></p>`
             : nothing
