@@ -282,7 +282,14 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
       const agent = { ...stored, id: agentId || UNSAVED, platform: kind } as Agent;
       const work = publish(agent, text)
         .catch(refusalOf)
-        .finally(() => underWay.delete(key));
+        .then((answer) => {
+          underWay.delete(key);
+          const [level, msg] = answer.ok
+            ? (['info', `The ${text.type} is posted.`] as const)
+            : (['warn', answer.error] as const);
+          sendLog({ level, msg, agentId });
+          return answer;
+        });
       underWay.set(key, work);
       return work;
     },
