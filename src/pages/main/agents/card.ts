@@ -22,11 +22,11 @@ export const agentCard = region((agentId: string) => {
 function fullCard(agent: LiveAgent) {
   const { id, platform } = agent;
   const marks = `${runningIds().has(id) ? 'is-running' : ''} ${view.highlighted === id ? 'agent-card-highlight' : ''}`;
-  const meta = [platformLabel(platform), account(agent), agentModeText(agent)].filter(Boolean).join(' · ');
+  const about = [platformLabel(platform), account(agent)].filter(Boolean).join(' · ');
   return html`<article id="agent-card-${id}" class="card agent-card ${marks}" data-agent-id=${id} aria-labelledby="agent-name-${id}" tabindex="-1">
       <header>${tile(agent, statusDot(agent))}<span class="actions">${buttons(agent)}${menu(agent)}</span></header>
       ${name(agent, badges(agent))}
-      <p class="meta cut" data-tip=${meta}>${meta}</p>
+      <p class="meta"><span class="cut" data-tip=${about}>${about}</span><span> · ${agentModeText(agent)}</span></p>
       ${today(agent)}
       ${automationRow(agent)}
     </article>
