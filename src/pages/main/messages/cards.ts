@@ -1,7 +1,7 @@
 // What messages add to the agents' cards.
 
 import { html } from 'lit-html';
-import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts } from '../../../shared/shared.ts';
+import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts, several } from '../../../shared/shared.ts';
 import { icon, workButton } from '../../kit/kit.ts';
 import { showActionsPane } from '../actions/actions.ts';
 import type { DayCount } from '../agents/agents.ts';
@@ -57,5 +57,7 @@ function noteOf(agent: LiveAgent, sendCap: number) {
   }
   const why = sendCap >= CEILING ? 'the ceiling we hold every account to' : `your setting (max ${CEILING})`;
   const left = leftToday(agent);
-  return left === undefined ? `Up to ${sendCap} DMs/day · ${why}` : `${left} DMs left today · ${why}`;
+  return left === undefined
+    ? `Up to ${sendCap} DMs/day · ${why}`
+    : `${several(left, 'DM')} left today · ${why}`;
 }

@@ -1,6 +1,7 @@
 // Adds messages to the queue.
 
 import { html } from 'lit-html';
+import { several } from '../../../shared/shared.ts';
 import { icon } from '../../kit/kit.ts';
 import { openFindProspectsModal } from '../prospects/prospects.ts';
 import type { QueueSource } from '../queue/queue.ts';
@@ -33,7 +34,7 @@ export const messageSource: QueueSource = {
   remark(agentId) {
     const agent = state.agentsMap.get(agentId);
     const left = agent && leftToday(agent);
-    return left === undefined ? undefined : `${left} DMs left today`;
+    return left === undefined ? undefined : `${several(left, 'DM')} left today`;
   },
 };
 
