@@ -27,10 +27,10 @@ test('Analytics shows what an agent did, and exports it to a file that the user 
 
   const file = join(userDataDir, 'replies.csv');
   await page.locator('#tab-runs ::-p-text(Export CSV)').click();
-  await page.waitForFunction(() => document.querySelector('.modal .aside')?.textContent === '1 rows');
+  await page.waitForFunction(() => document.querySelector('.modal .aside')?.textContent === '1 row');
   await page.locator('#analytics-export-modal .primary').click();
   await page.locator('#save-path').fill(file);
   await page.keyboard.press('Enter');
-  await page.locator('.toast::-p-text(Exported 1 rows.)').wait();
+  await page.locator('.toast::-p-text(Exported 1 row.)').wait();
   expect(readFileSync(file, 'utf8')).toContain(`${at},Maya,maya,reddit,reddit-reply,public,`);
 });
