@@ -32,7 +32,7 @@ export default defineConfig({
     exclude: isDebian ? [] : NEEDS_DEBIAN,
     // Each test of a page or of the application keeps several processes busy by itself.
     maxWorkers: '75%',
-    setupFiles: ['test/patience.ts'],
+    setupFiles: ['test/timeouts.ts'],
     sequence: { sequencer: ApplicationFirst },
     testTimeout: 300_000,
     hookTimeout: 300_000,

@@ -12,7 +12,7 @@ export interface Person {
   name: string;
 }
 
-const MOST_OPEN_PAGES = 20;
+const MAX_OPEN_PAGES = 20;
 /**
  * After a double click the browser follows the second answer, so the second click gets the same address as
  * the first.
@@ -40,7 +40,7 @@ export function createSignIn(tokens: Pick<Tokens, 'issue'>) {
       const ticket = randomUUID();
       pages.set(ticket, { address });
       for (const oldest of pages.keys()) {
-        if (pages.size <= MOST_OPEN_PAGES) break;
+        if (pages.size <= MAX_OPEN_PAGES) break;
         pages.delete(oldest);
       }
       return signInPage(ticket);

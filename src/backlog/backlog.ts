@@ -12,7 +12,7 @@ import {
   type TimedJob,
 } from '../engine/engine.ts';
 import type { Llm, WebResearch } from '../generation/generation.ts';
-import { type DraftType, type Handlers, type Ms, quietly } from '../shared/shared.ts';
+import { type DraftType, type Handlers, type Ms, tryOrLog } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { createAuthors } from './authors.ts';
 import { createBatches } from './batch.ts';
@@ -67,13 +67,13 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const onLeft: OnLeft = (agentId, ids) =>
     queueMicrotask(() => {
       const lost = ids.filter((id) => !hasDraft(agentId, id));
-      if (lost.length > 0) quietly('what lost drafts would have answered', () => engine.giveBack(lost));
+      if (lost.length > 0) tryOrLog('what lost drafts would have answered', () => engine.giveBack(lost));
     });
   const drafts = pendingDrafts(store, onLeft);
   const items = scheduledItems(store, onLeft);
   const hasDraft = (agentId: string, id: string) =>
     [drafts, items].some((list) => list.find(agentId, id) !== undefined);
-  const underWay = createItemSet();
+  const inProgress = createItemSet();
   const published = createItemSet();
 
   const pending = createPending(host, { drafts, published, engine });
@@ -84,13 +84,13 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const writersFor = createDrafting({ subjects, rememberTarget: engine.rememberTarget });
   const cycle = createDraftCycle({ authors, writersFor, drafts, items, persistDraft, browser });
 
-  const bringOut = createPublishing(host, {
+  const publishText = createPublishing(host, {
     modules,
     engine,
     browser,
     persistAgentActivity: activity.persistAgentActivity,
   });
-  const outbox = createOutbox(host, { engine, drafts, items, underWay, published, bringOut });
+  const outbox = createOutbox(host, { engine, drafts, items, inProgress, published, publishText });
 
   return {
     persistDraft,
@@ -105,12 +105,12 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
       items.forget(agentId);
     },
     async publishNow(agent, item, options) {
-      if (!underWay.add(agent.id, item.id)) return ALREADY_POSTING;
+      if (!inProgress.add(agent.id, item.id)) return ALREADY_POSTING;
       try {
         // Runs are stopped while automation is paused, so this text was asked for by the user.
-        return await bringOut(agent, item, { ...options, browser, isAsked: isPaused() });
+        return await publishText(agent, item, { ...options, browser, isAsked: isPaused() });
       } finally {
-        underWay.delete(agent.id, item.id);
+        inProgress.delete(agent.id, item.id);
       }
     },
     cancelDraft(agentId, itemId) {
@@ -126,13 +126,13 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
       waitingTexts({ drafts, items }, agentId).filter(({ type }) => type === 'reply').length,
 
     tellSends: outbox.tellSends,
-    jobs: [createDueItems(host, { items, outbox, underWay, engine, isPaused })],
+    jobs: [createDueItems(host, { items, outbox, inProgress, engine, isPaused })],
     handlers: {
       ...pending.handlers,
       ...createScheduled(host, {
         items,
         drafts,
-        underWay,
+        inProgress,
         approve: pending.approve,
         lastActionOf: (agentId) => lastActionOf(host, engine, agentId),
         dailyCapFor: engine.dailyCapFor,

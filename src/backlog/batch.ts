@@ -22,8 +22,8 @@ import { AGENT_NOT_FOUND, refused } from './refusals.ts';
 /** A model can take this long for one draft, with the search before it. */
 const DRAFT_MS = 5 * MINUTE;
 export const OPTIONS_PER_POST = 3;
-const MOST_STUDIED = 2;
-const MOST_HANDED_IN = 5;
+const MAX_STUDIED = 2;
+const MAX_HANDED_IN = 5;
 
 export interface BatchServices {
   modules: AgentModules;
@@ -68,7 +68,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
     const { post, answer } = writersFor(author);
     let generatedCount = 0;
     if (module?.studiedPosts) {
-      const wanted = Math.max(1, Math.min(count || MOST_STUDIED, MOST_STUDIED));
+      const wanted = Math.max(1, Math.min(count || MAX_STUDIED, MAX_STUDIED));
       const found = await draftStudied(author, services);
       generatedCount = found.slice(0, wanted).filter((draft) => store(agent.id, draft)).length;
     } else if (post || answer) {
@@ -136,7 +136,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
       if (modules[agent.platform]?.studiedPosts) return refused(STUDIES_FIRST);
       if (!Array.isArray(given) || given.length === 0) return refused('Provide at least one draft.');
       const createdItems: NewDraft[] = [];
-      for (const [number, handedIn] of given.slice(0, MOST_HANDED_IN).entries()) {
+      for (const [number, handedIn] of given.slice(0, MAX_HANDED_IN).entries()) {
         const { content, topic, sourceRef } = handedIn ?? {};
         const text = String(content ?? '').trim();
         if (!text) return refused(`Draft ${number + 1} has no content.`);

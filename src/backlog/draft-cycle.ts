@@ -53,10 +53,10 @@ export function createDraftCycle(services: CycleServices) {
 
   /** As many drafts as the run would publish without review, each stored before the next is written. */
   async function draftEach(author: Author, keep: (draft: NewDraft) => boolean, room: number) {
-    const most = textsPerRun(author.agent);
+    const max = textsPerRun(author.agent);
     let written = 0;
     let stored = 0;
-    while (written < most && stored < room && !author.isCancelled()) {
+    while (written < max && stored < room && !author.isCancelled()) {
       if (written > 0) await pause(BETWEEN_SEARCHES_MS);
       const draft = await draftOne(author);
       if (!draft) break;

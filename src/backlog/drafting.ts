@@ -51,7 +51,10 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
   /**
    * Called when the model wrote nothing usable for a post. The post is given up if that happens repeatedly.
    */
-  function enterDoubt({ agent, work }: Pick<Author, 'agent' | 'work'>, target: Target): 'over' | 'declined' {
+  function recordUnusable(
+    { agent, work }: Pick<Author, 'agent' | 'work'>,
+    target: Target,
+  ): 'over' | 'declined' {
     const key = doubtOf(agent, target);
     if (badHours.isHopeless(key)) {
       badHours.end(key);
@@ -85,7 +88,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       const { text, reason, isUnusable } = await answers.write(work, target);
       const type = answerType(agent.platform);
       if (!text.trim()) say(work, `Skipped ${nameOf(target, type)}: ${reason || `no ${type} produced`}`);
-      if (isUnusable) return enterDoubt({ agent, work }, target);
+      if (isUnusable) return recordUnusable({ agent, work }, target);
       useless.delete(agent.id);
       badHours.end(doubtOf(agent, target));
       // The post is not offered again, even if the model has nothing to say to it.

@@ -11,19 +11,19 @@ import { afterFailure } from './outcomes.ts';
 import { unclaimed } from './scheduled.ts';
 import { catchUp, gapBetween, isTooLate, waitsForItsHour } from './times.ts';
 
-const MOST_REMEMBERED = 500;
+const MAX_REMEMBERED = 500;
 
 export interface DueServices {
   items: ScheduledItems;
   outbox: Pick<Outbox, 'postScheduled'>;
-  underWay: ItemSet;
+  inProgress: ItemSet;
   engine: Pick<Engine, 'dailyCapFor' | 'openTexts' | 'siteRestOf'>;
   /** The user has paused automation. */
   isPaused(): boolean;
 }
 
 export function createDueItems(host: Host, services: DueServices): TimedJob {
-  const { items, outbox, underWay, engine, isPaused } = services;
+  const { items, outbox, inProgress, engine, isPaused } = services;
   /** For each item, the day on which the log last said that it is held back. */
   const told = new Map<string, string>();
 
@@ -60,7 +60,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
    */
   function releaseAbandoned(agentId: string): void {
     const isAbandoned = ({ id, status }: ScheduledItem) =>
-      status === 'executing' && !underWay.has(agentId, id);
+      status === 'executing' && !inProgress.has(agentId, id);
     if (!items.of(agentId).some(isAbandoned)) return;
     const release = (item: ScheduledItem) => ({
       ...unclaimed(item),
@@ -83,7 +83,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
   function takeDue(agentId: string): { agent: Agent; item: ScheduledItem }[] {
     const ready = items
       .of(agentId)
-      .filter((item) => mayGo(item) && !underWay.has(agentId, item.id))
+      .filter((item) => mayGo(item) && !inProgress.has(agentId, item.id))
       .map((item) => noteWhetherOpen(agentId, item));
     const open = ready.filter(({ _isOpen }) => _isOpen);
     const closed = ready.filter(({ _isOpen }) => !_isOpen);
@@ -189,7 +189,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     const today = todayKey();
     const fresh = held.filter(({ id }) => told.get(id) !== today);
     if (fresh.length === 0) return;
-    if (told.size > MOST_REMEMBERED) told.clear();
+    if (told.size > MAX_REMEMBERED) told.clear();
     for (const { id } of fresh) told.set(id, today);
     host.logCalendar(`${fresh.length} scheduled item(s) held back. ${why}`, agentId);
   }

@@ -1,12 +1,12 @@
 // Publishes approved texts. A text waits for the agents' browser, is published when its turn comes, and then
 // leaves the backlog. Whatever happens, it is published at most once.
 
-import { type Engine, MAY_BE_OUT, type PublishItem, type SharedPage } from '../engine/engine.ts';
-import { type Handlers, type Ms, quietly, type ScheduledItem } from '../shared/shared.ts';
+import { type Engine, MAY_BE_PUBLISHED, type PublishItem, type SharedPage } from '../engine/engine.ts';
+import { type Handlers, type Ms, type ScheduledItem, tryOrLog } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
-import type { BringOut, PublishAnswer } from './publishing.ts';
+import type { PublishAnswer, PublishText } from './publishing.ts';
 import { AGENT_NOT_FOUND, ALREADY_POSTING, NOT_FOUND, refused } from './refusals.ts';
 import { unclaimed } from './scheduled.ts';
 
@@ -27,10 +27,10 @@ export interface OutboxServices {
    * Texts that wait for the browser or are being published, including those that are over their time limit
    * but still running.
    */
-  underWay: ItemSet;
+  inProgress: ItemSet;
   /** Drafts that have left their list because they were published. */
   published: ItemSet;
-  bringOut: BringOut;
+  publishText: PublishText;
 }
 
 /** `timedOut`: the text took too long, and its outcome is no longer waited for. */
@@ -60,7 +60,7 @@ interface Parcel {
 export type Outbox = ReturnType<typeof createOutbox>;
 
 export function createOutbox({ store, emit }: Host, services: OutboxServices) {
-  const { engine, drafts, items, underWay, published, bringOut } = services;
+  const { engine, drafts, items, inProgress, published, publishText } = services;
   /** Functions that withdraw a text that still waits for its turn; by agent and item. */
   const waiting = new Map<string, () => void>();
   /** When a text will be sent that keeps a minimum distance to the one before; by agent and item. */
@@ -80,7 +80,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     note,
     leave,
   }: Parcel): Promise<Posted> {
-    if (!underWay.add(agentId, id)) return ALREADY_POSTING;
+    if (!inProgress.add(agentId, id)) return ALREADY_POSTING;
     const trip: { stage: Stage; mayBeOut?: boolean } = { stage: 'waiting' };
     const queuedAt = Date.now();
     const capMs = timeFor(content);
@@ -89,7 +89,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     waiting.set(key, () => {
       waiting.delete(key);
       trip.stage = 'given up';
-      underWay.delete(agentId, id);
+      inProgress.delete(agentId, id);
       takenBack.resolve(TAKEN_BACK);
     });
     const job = async (browser: SharedPage): Promise<PublishAnswer> => {
@@ -102,7 +102,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         if (!agent) return AGENT_NOT_FOUND;
         const item = take();
         if ('ok' in item) return item;
-        const answer = await bringOut(agent, item, {
+        const answer = await publishText(agent, item, {
           browser,
           isAsked,
           askedAt,
@@ -120,7 +120,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         return answer;
       } finally {
         if (trip.stage === 'posting') trip.stage = 'done';
-        underWay.delete(agentId, id);
+        inProgress.delete(agentId, id);
       }
     };
     const sender = isAsked ? findAgent(store, agentId) : undefined;
@@ -135,14 +135,14 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     if (answer === TAKEN_BACK) return answer;
     if (trip.stage === 'waiting') {
       waiting.delete(key);
-      underWay.delete(agentId, id);
+      inProgress.delete(agentId, id);
       return 'deferred' in answer && answer.deferred ? { ...answer, error: PAUSED } : answer;
     }
     if (trip.stage !== 'posting') return answer;
     trip.stage = 'given up';
     const error = `Browser timed out after ${Math.round(capMs / 1000)}s.`;
     return trip.mayBeOut
-      ? { ok: false, error: `${error} ${MAY_BE_OUT}`, timedOut: true, mayBeOut: true }
+      ? { ok: false, error: `${error} ${MAY_BE_PUBLISHED}`, timedOut: true, mayBeOut: true }
       : { ok: false, error, timedOut: true };
   }
 
@@ -231,7 +231,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       if (sent.has(key)) return ALREADY_POSTING;
       sent.set(key, { agentId, itemId });
       const noteSent = (_sentAt?: Ms) =>
-        quietly('a sent draft', () => drafts.change(agentId, itemId, (draft) => ({ ...draft, _sentAt })));
+        tryOrLog('a sent draft', () => drafts.change(agentId, itemId, (draft) => ({ ...draft, _sentAt })));
       noteSent(Date.now());
       // A text that another program sends must not interrupt a user who is busy in the window.
       const askedAt = via === 'app' ? Date.now() : undefined;

@@ -4,7 +4,7 @@ import { ACCOUNT_RESTS } from '../engine/engine.ts';
 import { asSentence, DAY, MINUTE, type Ms, type ScheduledItem } from '../shared/shared.ts';
 import type { Failure } from './outbox.ts';
 
-const MOST_ATTEMPTS = 3;
+const MAX_ATTEMPTS = 3;
 /** Long enough for an attempt that timed out to have ended. */
 const RETRY_MS = 5 * MINUTE;
 /** How long to wait when it is not known how long the account rests. */
@@ -69,9 +69,9 @@ export function afterFailure(
   }
 
   const _attempts = (item._attempts ?? 0) + 1;
-  const lines = [`Scheduled ${label} FAILED (attempt ${_attempts}/${MOST_ATTEMPTS}): ${error}`];
+  const lines = [`Scheduled ${label} FAILED (attempt ${_attempts}/${MAX_ATTEMPTS}): ${error}`];
   if (mayBeOut) return { item: { ...failed, _attempts }, lines };
-  if (_attempts >= MOST_ATTEMPTS) {
+  if (_attempts >= MAX_ATTEMPTS) {
     lines.push(`Giving up on scheduled ${label} after ${_attempts} attempts — marking failed.`);
     return { item: { ...failed, _attempts }, lines };
   }

@@ -12,7 +12,7 @@ import {
   type Handlers,
   normalizePlatform,
   type PendingDraft,
-  quietly,
+  tryOrLog,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
@@ -65,7 +65,7 @@ export function createPending({ emit, store }: Host, { drafts, engine, published
    */
   function take(agent: Agent, draft: NewDraft): boolean {
     const isFree = engine.claimTarget(agent, draft);
-    if (isFree) quietly('what an agent wrote', () => remember(agent, draft));
+    if (isFree) tryOrLog('what an agent wrote', () => remember(agent, draft));
     return isFree;
   }
 

@@ -4,13 +4,13 @@
 import { type AgentBrowser, RateLimitError } from '../browser/browser.ts';
 import {
   type AgentModules,
-  bringOut as bringOutOnce,
   type Engine,
   limitReached,
   moduleFor,
   type Published,
   type PublishItem,
   type PublishResult,
+  publishText as publishTextOnce,
   type SharedPage,
 } from '../engine/engine.ts';
 import {
@@ -53,14 +53,14 @@ export interface Turn {
 }
 
 /** Call it in a job of the run queue. Never rejects. */
-export type BringOut = (agent: Agent, item: PublishItem, turn: Turn) => Promise<PublishAnswer>;
+export type PublishText = (agent: Agent, item: PublishItem, turn: Turn) => Promise<PublishAnswer>;
 
-export function createPublishing(host: Host, services: PublishingServices): BringOut {
+export function createPublishing(host: Host, services: PublishingServices): PublishText {
   const { modules, engine, browser } = services;
   const log = (agent: Agent, level: 'info' | 'warn', msg: string) =>
     host.sendLog({ level, msg, agentId: agent.id });
 
-  const bringOut: BringOut = async (agent, item, turn) => {
+  const publishText: PublishText = async (agent, item, turn) => {
     if (!item.content?.trim()) {
       log(agent, 'warn', 'Draft is empty — nothing to post. Regenerate it or reject it.');
       return EMPTY;
@@ -76,7 +76,7 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
     const letGo = engine.holdAgent(agent.id);
     try {
       const answer = await publish(agent, item, turn);
-      if (answer.ok) enter(agent, item, answer);
+      if (answer.ok) record(agent, item, answer);
       return answer;
     } catch (error) {
       return { ok: false, reason: reasonOf(error), error: friendlySendError(messageOf(error)) };
@@ -89,7 +89,7 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
 
   async function publish(agent: Agent, item: PublishItem, turn: Turn): Promise<PublishResult> {
     const module = moduleFor(modules, agent.platform);
-    if (!module?.outlets) {
+    if (!module?.publishers) {
       return refused(`${platformLabel(agent.platform)} agents cannot publish this.`);
     }
 
@@ -109,22 +109,22 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
       return { ok: false, reason: 'login_required', error };
     }
 
-    const way = turn.isAsked ? 'asked' : 'planned';
+    const trigger = turn.isAsked ? 'asked' : 'planned';
     const { forbids, onSending: onLeaving } = turn;
-    const work = { ...engine.workFor(agent, { way, textId: item.id, forbids, onLeaving }), page };
-    const result = await bringOutOnce(work, module, item);
+    const work = { ...engine.workFor(agent, { trigger, textId: item.id, forbids, onLeaving }), page };
+    const result = await publishTextOnce(work, module, item);
     if (!result.ok && !result.mayBeOut) turn.onRefused?.();
     return result;
   }
 
   /** Records that the text is published, by this attempt or an earlier one. */
-  function enter(agent: Agent, item: PublishItem, result: Published): void {
+  function record(agent: Agent, item: PublishItem, result: Published): void {
     const { id: agentId } = agent;
     log(agent, result.alreadyPosted ? 'warn' : 'info', lineFor(item, result));
     host.emit('scheduled-item-posted', { agentId, itemId: item.id });
   }
 
-  return bringOut;
+  return publishText;
 }
 
 function lineFor({ type, context }: PublishItem, { alreadyPosted, postedAt, skipped }: Published): string {

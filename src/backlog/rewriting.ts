@@ -27,7 +27,7 @@ import type { Author, Authors } from './authors.ts';
 import { AGENT_NOT_FOUND, refused } from './refusals.ts';
 import type { Subjects } from './subjects.ts';
 
-const LEAST_TOKENS = 400;
+const MIN_TOKENS = 400;
 
 export interface RewritingServices {
   authors: Authors;
@@ -80,7 +80,7 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
         { role: 'system', content: system },
         { role: 'user', content: text },
       ],
-      { ...config, maxTokens: Math.max(LEAST_TOKENS, Math.ceil(text.length / 2)) },
+      { ...config, maxTokens: Math.max(MIN_TOKENS, Math.ceil(text.length / 2)) },
     );
     const bare = platform.startsWith('reddit') ? markdownText(answer) : plainText(answer);
     const improved = bare.slice(0, limit).trim();

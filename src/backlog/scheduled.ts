@@ -14,7 +14,7 @@ export interface ScheduledServices {
   items: ScheduledItems;
   drafts: PendingDrafts;
   /** Texts that wait for the browser or are being published. */
-  underWay: ItemSet;
+  inProgress: ItemSet;
   /** Removes a draft from the review queue. */
   approve(agentId: string, itemId: string, caller: Caller): void;
   /** When the agent last did something; 0 when that is not known. */
@@ -33,7 +33,7 @@ export function createScheduled(
   {
     items,
     drafts,
-    underWay,
+    inProgress,
     approve,
     lastActionOf,
     dailyCapFor,
@@ -100,7 +100,7 @@ export function createScheduled(
     'schedule-pending-item'({ agentId, itemId, scheduledAt }, caller) {
       const draft = drafts.find(agentId, itemId);
       if (!draft) return NOT_PENDING;
-      if (underWay.has(agentId, itemId)) return ALREADY_POSTING;
+      if (inProgress.has(agentId, itemId)) return ALREADY_POSTING;
       if (!draft.content.trim()) return EMPTY;
       const { options, selectedOption, status, _sentAt, ...text } = draft;
       const answer = plan(agentId, { ...text, agentId, scheduledAt });

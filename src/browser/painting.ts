@@ -2,7 +2,7 @@
 // to understand.
 
 import { type BackgroundBrowser, capturePage, type View } from '../platform/platform.ts';
-import { leaveTrace } from '../shared/shared.ts';
+import { logFailure } from '../shared/shared.ts';
 import { CdpTimeoutError, withCdpTimeout } from './bounded.ts';
 import type { Shown } from './display.ts';
 import type { KeptView } from './kept-view.ts';
@@ -87,7 +87,7 @@ export function createRepair({ browser, views, isAtWork, place, warn }: RepairOp
   return async (which: Shown): Promise<void> => {
     if (isUnderWay) return;
     isUnderWay = true;
-    await repair(which).catch((error) => leaveTrace('view', error));
+    await repair(which).catch((error) => logFailure('view', error));
     isUnderWay = false;
   };
 }

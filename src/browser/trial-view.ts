@@ -25,8 +25,8 @@ export function createTrialView(
   let timesBegun = 0;
   /** Whether the trial has its turn on the agents' page. */
   let hasPage = () => false;
-  const underWay = new Set<Promise<unknown>>();
-  const workIsOver = () => Promise.allSettled(underWay);
+  const inProgress = new Set<Promise<unknown>>();
+  const workIsOver = () => Promise.allSettled(inProgress);
 
   const forget = () => {
     current = null;
@@ -59,14 +59,14 @@ export function createTrialView(
       const before = timesLeft;
       timesBegun++;
       // An earlier trial that is still working keeps its turn until it has finished.
-      if (underWay.size === 0) takeTurn();
+      if (inProgress.size === 0) takeTurn();
       else workIsOver().then(() => timesLeft === before && takeTurn());
     },
     end() {
       forget();
       const session = held;
       const before = timesBegun;
-      if (underWay.size === 0) {
+      if (inProgress.size === 0) {
         held = undefined;
         endUserBrowserSession('trial-ended');
         return;
@@ -82,13 +82,13 @@ export function createTrialView(
     async duringTrial(work) {
       const before = timesLeft;
       const running = work(() => timesLeft !== before);
-      underWay.add(running);
+      inProgress.add(running);
       try {
         return await running;
       } finally {
-        underWay.delete(running);
+        inProgress.delete(running);
         // From now until the trial's next step, the user may use the page.
-        if (underWay.size === 0 && hasPage()) restAgentPage();
+        if (inProgress.size === 0 && hasPage()) restAgentPage();
       }
     },
   };

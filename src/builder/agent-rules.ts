@@ -8,7 +8,7 @@ import {
   type AgentPatch,
   clampInt,
   instagramHandle,
-  MOST_MESSAGES_A_DAY,
+  MAX_MESSAGES_A_DAY,
   normalizeBaseUrl,
   normalizeInstagramDiscoveryTerms,
   type OnboardingConfig,
@@ -58,7 +58,7 @@ export function normalizeBuilderDraft(
     const handle = instagramHandle(draft.instagramHandle);
     draft.instagramHandle = handle;
     draft.productUrl = String(draft.productUrl ?? '').trim();
-    draft.dailyProspectGoal = clampInt(draft.dailyProspectGoal, 10, 1, MOST_MESSAGES_A_DAY);
+    draft.dailyProspectGoal = clampInt(draft.dailyProspectGoal, 10, 1, MAX_MESSAGES_A_DAY);
     draft.prospectsPerCycle = clampInt(draft.prospectsPerCycle, 2, 1, 8);
     draft.dmKeywords = normalizeStringList(draft.dmKeywords, { max: 10 });
     if ('instagramDiscoveryTerms' in draft) {
@@ -125,7 +125,7 @@ export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentP
 }
 
 /** Removes the interval that was remembered before a rest, since it would later replace a new one. */
-export const WITHOUT_WAY_BACK: Partial<Agent> = {
+export const NO_EARLIER_INTERVAL: Partial<Agent> = {
   preRateLimitFreqHrs: undefined,
   preRateLimitFreqMinutes: undefined,
 };
@@ -155,7 +155,7 @@ function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
     if (name in patch) patch[name] = normalize(patch[name]);
   };
   change('instagramHandle', instagramHandle);
-  change('dailyProspectGoal', (value) => clampInt(value, 10, 1, MOST_MESSAGES_A_DAY));
+  change('dailyProspectGoal', (value) => clampInt(value, 10, 1, MAX_MESSAGES_A_DAY));
   change('prospectsPerCycle', (value) => clampInt(value, 2, 1, 8));
   change('reviewDraftCap', (value) => clampInt(value, 10, 1, 50));
   change('dmKeywords', (value) => normalizeStringList(value, { max: 10 }));

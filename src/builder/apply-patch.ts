@@ -23,8 +23,8 @@ import {
   isDecidedElsewhere,
   isOtherServer,
   mayPatch,
+  NO_EARLIER_INTERVAL,
   normalizeAgentChatPatch,
-  WITHOUT_WAY_BACK,
 } from './agent-rules.ts';
 
 export interface PatchServices {
@@ -33,9 +33,9 @@ export interface PatchServices {
 }
 
 /** Shorter descriptions of a customer say too little to search by. */
-const LEAST_ICP = 20;
+const MIN_ICP = 20;
 
-const MOST_MINUTES = 24 * 60;
+const MAX_MINUTES = 24 * 60;
 const RARE_RUNS =
   'This agent has a schedule, which has a run at least every 24 hours. For rarer runs, change the days of its schedule.';
 
@@ -72,10 +72,10 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     const hasNewCadence =
       'postFreqHrs' in changes && Number(changes.postFreqHrs) !== Number(before.postFreqHrs);
     const minutes = 60 * Number(changes.postFreqHrs);
-    if (hasNewCadence && recurringRule(before) && minutes > MOST_MINUTES) {
+    if (hasNewCadence && recurringRule(before) && minutes > MAX_MINUTES) {
       return { ok: false, error: RARE_RUNS };
     }
-    if (hasNewCadence) Object.assign(changes, { nextRunAt: null }, WITHOUT_WAY_BACK);
+    if (hasNewCadence) Object.assign(changes, { nextRunAt: null }, NO_EARLIER_INTERVAL);
 
     const voice = differs('personaBio', 'productDesc') ? await newVoice({ ...before, ...changes }) : {};
     const latest = findAgent(store, agentId);
@@ -86,7 +86,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     if (hasNewCadence && rule) changes.automationSchedule = withFrequency(rule, minutes);
     const agent = changeAgent(store, agentId, () => ({ ...voice.changes, ...changes })) as Agent;
 
-    if (hasNewCustomer && customerOf(agent).icpDescription.length >= LEAST_ICP) {
+    if (hasNewCustomer && customerOf(agent).icpDescription.length >= MIN_ICP) {
       refreshIcpInBackground(host, company, agent);
     }
     if (textOf(agent.generatedPersona) !== textOf(before.generatedPersona)) forget(agentId);

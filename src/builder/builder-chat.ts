@@ -4,10 +4,10 @@
 import {
   CONVERSATION_MS,
   type Llm,
+  nonEmptyAnswer,
   readBlock,
   readJsonObject,
   readQuickReplies,
-  spoken,
   turnsOf,
 } from '../generation/generation.ts';
 import { type AgentConfigDraft, type Handler, messageOf } from '../shared/shared.ts';
@@ -30,7 +30,7 @@ export function builderChat({ session }: Pick<Host, 'session'>, llm: Llm): Handl
         'builder_chat',
       );
       const answer = await llm([{ role: 'system', content: prompt }, ...turns], settings);
-      const { draft, rest } = readDraft(spoken(answer), platform);
+      const { draft, rest } = readDraft(nonEmptyAnswer(answer), platform);
       const { reply, quickReplies } = readQuickReplies(rest);
       return { ok: true, reply, agentConfigDraft: draft, quickReplies: draft ? [] : quickReplies };
     } catch (error) {

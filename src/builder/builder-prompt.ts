@@ -21,7 +21,7 @@ export interface InterviewFacts {
 }
 
 /** After this many answers the interview ends, since small models never stop asking. */
-const MOST_QUESTIONS = 5;
+const MAX_QUESTIONS = 5;
 
 const GOALS: ReadonlySet<string> = new Set<AgentGoal>([
   'build-authority',
@@ -224,7 +224,7 @@ export function buildInterviewPrompt(facts: InterviewFacts): string {
       : 'agentGoal was not derived; pick a sensible default and confirm it in one short question.',
     'Always ask about brandMentionMode: one short question whether the agent should name the product in the body of what it writes (the brand name in the text; never phrase it like the product-URL question). Recommend relevant (mention only when the thread genuinely calls for it), allow off or aggressive, and default to relevant when the user is unsure.',
     `Preferred platform (may be empty): ${platform || '(none yet)'}.`,
-    ...(answers >= MOST_QUESTIONS
+    ...(answers >= MAX_QUESTIONS
       ? [
           'You have asked enough. Ask nothing more: answer NOW with the final configuration in <AGENT_CONFIG> tags.',
         ]

@@ -8,9 +8,9 @@ import {
   getFeedbackContext,
   type Llm,
   loadMemory,
+  nonEmptyAnswer,
   readBlock,
   readQuickReplies,
-  spoken,
   turnsOf,
 } from '../generation/generation.ts';
 import {
@@ -57,7 +57,11 @@ export function editChat(
         session.withTarvoAi(wishes, 'edit_chat'),
       );
       const asked = turns.findLast(({ role }) => role === 'user')?.content;
-      return { ok: true, ...read(spoken(answer), agent, String(asked ?? '')), automationCatalog: catalog };
+      return {
+        ok: true,
+        ...read(nonEmptyAnswer(answer), agent, String(asked ?? '')),
+        automationCatalog: catalog,
+      };
     } catch (error) {
       return { ok: false, error: messageOf(error) };
     }

@@ -10,7 +10,7 @@ import {
   orRefusal,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-import { mergeOnboardingAgent, WITHOUT_WAY_BACK } from './agent-rules.ts';
+import { mergeOnboardingAgent, NO_EARLIER_INTERVAL } from './agent-rules.ts';
 import { ensureReplyCompanion } from './companions/x-reply.ts';
 import { completionEvents } from './completion-events.ts';
 import { companyOf, rememberCompany } from './remembered-company.ts';
@@ -84,7 +84,7 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
       // The set-up is over, so the schedule that the user chose applies from now on.
       delete agent.pausedForEditing;
       if (!agent.automationSchedule && agent.postFreqHrs !== stored?.postFreqHrs) {
-        Object.assign(agent, WITHOUT_WAY_BACK);
+        Object.assign(agent, NO_EARLIER_INTERVAL);
       }
       agents = withAgent(agents, agent);
 

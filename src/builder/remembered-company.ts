@@ -20,8 +20,8 @@ const EXCLUDED_PLATFORMS = new Set<string>(['email-outreach']);
 
 type NewProfile = Omit<CompanyProfile, 'updatedAt'>;
 
-const clean = (value: unknown, most = MAX_TEXT) =>
-  typeof value === 'string' ? value.trim().slice(0, most) : '';
+const clean = (value: unknown, max = MAX_TEXT) =>
+  typeof value === 'string' ? value.trim().slice(0, max) : '';
 
 /** The part of a web site's text that is stored; null when it contains nothing useful. */
 export function trimSite(site: unknown): KeptSite | null {

@@ -27,7 +27,7 @@ import { openEmailStore } from './store/store.ts';
 export { customerText } from './campaigns/customer-text.ts';
 export { buildEmailCampaign } from './campaigns/from-outside.ts';
 export { mayWriteAgain } from './campaigns/recontact.ts';
-export { mostUnreviewed } from './campaigns/settings-reader.ts';
+export { maxUnreviewed } from './campaigns/settings-reader.ts';
 export { enrichEmail, type PersonToFind, verifyProviderKey } from './enrichment/enrichment.ts';
 export type { ListDrain, ListDrains } from './lists/row-requests.ts';
 export { asLocalPart, isNamedAfter } from './name-in-address.ts';

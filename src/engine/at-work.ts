@@ -31,7 +31,7 @@ export function createAtWork() {
 
   return {
     /** Whether this agent is working; without an id, whether any is. */
-    isHeld: (agentId?: string): boolean => (agentId === undefined ? held.size > 0 : held.has(agentId)),
+    isWorking: (agentId?: string): boolean => (agentId === undefined ? held.size > 0 : held.has(agentId)),
     /** Whether the agent is working, not counting work older than `STALE_MS`. */
     isTaken(agentId: string): boolean {
       const hold = held.get(agentId);

@@ -15,7 +15,7 @@ import {
   normalizeBaseUrl,
   normalizePlatform,
   providerOf,
-  quietly,
+  tryOrLog,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { type AgentModules, moduleFor } from './contract/module.ts';
@@ -62,7 +62,7 @@ function loadTargetingContext(
   { id, platform }: Pick<Agent, 'id' | 'platform'>,
 ): string {
   const read = () => buildTargetingContext(loadMemory(store.getMemoryFile(id)), normalizePlatform(platform));
-  return quietly('what an agent learned', read) ?? '';
+  return tryOrLog('what an agent learned', read) ?? '';
 }
 
 function modelSettings(ai: AiSettings) {

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import type { AgentBrowser } from '../browser/browser.ts';
 import { effectiveAi, isDailyLimit } from '../generation/generation.ts';
-import { CALM } from '../outreach/outreach.ts';
+import { AUTO_SENDING_PAUSE_MS } from '../outreach/outreach.ts';
 import {
   type Agent,
   draftsCap,
@@ -14,14 +14,14 @@ import {
   HOUR,
   type LogLevel,
   PUBLIC_PLATFORMS,
-  quietly,
   runMode,
+  tryOrLog,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { AgentModule, UnfinishedTask } from './contract/module.ts';
 import type { RunOptions } from './contract/run-options.ts';
 import type { Work, WorkDesk } from './contract/work.ts';
-import { jitterMs, skipReason } from './hold-back.ts';
+import { jitterMs, skipReason } from './humanlike-timing.ts';
 import { usedUpQuota } from './quota.ts';
 import type { RunReport } from './run-report.ts';
 import type { SharedPage } from './turn.ts';
@@ -74,7 +74,7 @@ export function createCycle(host: Host, services: CycleServices) {
     if (!options.force) {
       const reason = skipReason(agent) ?? fullQueue(cycle);
       if (reason) {
-        cycle.report.heldBack = reason;
+        cycle.report.blockReason = reason;
         return log('info', reason);
       }
       const jitter = jitterMs(agent);
@@ -144,7 +144,7 @@ export function createCycle(host: Host, services: CycleServices) {
     const result = await services.runDraftCycle(agent.id, agent, { emit, shouldStop, browser });
     const { drafts, atCap, skipped } = result;
     report.drafts += Number(drafts) || 0;
-    if (skipped === 'cap') report.heldBack = 'Its review queue was full. Review some drafts first.';
+    if (skipped === 'cap') report.blockReason = 'Its review queue was full. Review some drafts first.';
     host.trackEvent('draft_run_completed', {
       agent_id: agent.id,
       platform: agent.platform,
@@ -160,7 +160,7 @@ export function createCycle(host: Host, services: CycleServices) {
     if (options.prospectsOverride || options.threadOverride) return undefined;
     const cap = draftsCap(agent);
     const waiting =
-      quietly('drafts that wait for review', () => module.outreach?.waitingForReview?.(agent.id)) ?? 0;
+      tryOrLog('drafts that wait for review', () => module.outreach?.waitingForReview?.(agent.id)) ?? 0;
     return waiting >= cap
       ? `${waiting} drafts already waiting for review (cap ${cap}). Pausing discovery until you work through them.`
       : undefined;
@@ -172,7 +172,7 @@ export function createCycle(host: Host, services: CycleServices) {
     const onStall = (label: string) =>
       emit('log', { level: 'warn', msg: `Browser slow/unresponsive (${label}).`, stall: true });
     const forbids = () => (shouldStop() ? STOPPED : undefined);
-    const work = services.workFor(agent, { options, emit, shouldStop, way: 'run', forbids, onStall });
+    const work = services.workFor(agent, { options, emit, shouldStop, trigger: 'run', forbids, onStall });
     const keepForReview: Work['keepForReview'] = (draft) => {
       const isKept = work.keepForReview?.(draft) ?? false;
       if (isKept) report.drafts++;
@@ -191,7 +191,7 @@ export function createCycle(host: Host, services: CycleServices) {
     } else {
       host.trackEvent('dm_agent_cycle_completed', { agent_id: agentId, platform, ...counts });
     }
-    quietly('task for several runs', () => {
+    tryOrLog('task for several runs', () => {
       const task = shouldStop() ? undefined : module.outreach?.unfinished?.(agentId, work.stateFile);
       if (task) services.continueLater(agentId, task);
     });
@@ -208,7 +208,7 @@ export function createCycle(host: Host, services: CycleServices) {
     } else if (name === 'RateLimitError') {
       report.rateLimited = true;
       const site = (error as { platform?: string }).platform || 'platform';
-      const msg = `Rate limited by ${site} — pausing for ${CALM / HOUR}h and reducing frequency`;
+      const msg = `Rate limited by ${site} — pausing for ${AUTO_SENDING_PAUSE_MS / HOUR}h and reducing frequency`;
       emit('log', { level: 'warn', msg });
       emit('status', 'idle');
       services.handleRateLimit(agent_id);

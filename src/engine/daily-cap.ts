@@ -76,7 +76,7 @@ export function dailyCapFor(
       | undefined;
     if (!state) return undefined;
     const own = cap(state[daily.count] ?? 0, dailyLimit(agent, daily), [agent]);
-    const site = module?.outlets?.[type === 'post' ? 'post' : 'reply']?.site;
+    const site = module?.publishers?.[type === 'post' ? 'post' : 'reply']?.site;
     const account = normHandle(accountOf(agent));
     if (own.reached || !daily.ofAccount || !site || !account) return own;
     const kind = type === 'post' ? 'post' : 'reply';

@@ -15,7 +15,7 @@ import {
   type IpcResult,
   type Ms,
   messageOf,
-  quietly,
+  tryOrLog,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { RunContext } from './activity/activity.ts';
@@ -31,25 +31,25 @@ import type { RunOptions } from './contract/run-options.ts';
 import type { NewDraft, WorkDesk } from './contract/work.ts';
 import type { RunDraftCycle } from './cycle.ts';
 import { type CapOptions, type CapServices, dailyCapFor } from './daily-cap.ts';
-import { APART_MS, createOneByOne, type Delay } from './one-by-one.ts';
+import {
+  adoptStates,
+  blockReasonAt,
+  claimTarget,
+  createGate,
+  createOpenTexts,
+  type OpenTexts,
+  type RestNow,
+  siteRestFor,
+} from './publishing/publishing.ts';
 import { type BusyReason, createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
 import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
 import { type RunState, runStateOf } from './run-state.ts';
 import { searchNow } from './search-now.ts';
+import { createTextSpacing, type Delay, TEXT_SPACING_MS } from './text-spacing.ts';
 import { createUserSessions, SESSION_LIMITS, type SessionLimits } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
-import {
-  adoptStates,
-  claimTarget,
-  createGate,
-  createOpenTexts,
-  heldThen,
-  type OpenTexts,
-  type RestNow,
-  siteRestFor,
-} from './way-out/way-out.ts';
 import { createWorkDesk } from './work-desk.ts';
 
 export {
@@ -74,34 +74,34 @@ export type * from './contract/work.ts';
 export type { RunDraftCycle } from './cycle.ts';
 export { dailyLimitOf, textsPerRun } from './daily-cap.ts';
 export { createPacedQueue, type PacedQueue } from './paced-queue.ts';
-export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue } from './queue.ts';
-export { usedUpQuota } from './quota.ts';
-export { peopleWanted } from './search-now.ts';
-export type { SharedPage } from './turn.ts';
 export {
   ACCOUNT_RESTS,
   AGENT_PAUSED,
   ALREADY_ANSWERED,
   type Answered,
   askForRest,
-  bringOut,
   confirmAccount,
   type Gate,
-  heedSite,
   isSiteLimit,
   LEFT_TO_USER,
   limitReached,
-  MAY_BE_OUT,
-  type Outlet,
+  MAY_BE_PUBLISHED,
   ownTexts,
   PAUSED,
+  type Publisher,
+  publishText,
+  recordIfSiteLimit,
   restFor,
+  type SendTrigger,
   type Sent,
   SIGNED_OUT,
   siteRestFor,
   TEXT_OPEN,
-  type Way,
-} from './way-out/way-out.ts';
+} from './publishing/publishing.ts';
+export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue } from './queue.ts';
+export { usedUpQuota } from './quota.ts';
+export { peopleWanted } from './search-now.ts';
+export type { SharedPage } from './turn.ts';
 
 /** How long to wait before schedules that could not be started are tried again. */
 const RETRY_MS = 60_000;
@@ -171,7 +171,7 @@ export interface Engine
    * What will prevent an approved text from being published at its time, as a message; undefined if nothing
    * is known.
    */
-  heldThen(agent: Agent, item: { type: DraftType; scheduledAt: Ms }): string | undefined;
+  blockReasonAt(agent: Agent, item: { type: DraftType; scheduledAt: Ms }): string | undefined;
   /**
    * Reserves the post that a draft answers, so that no other agent of the account answers it. False when
    * another one was first.
@@ -238,7 +238,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     ...RUN_LIMITS,
     ...QUEUE_LIMITS,
     ...SESSION_LIMITS,
-    apartMs: APART_MS,
+    apartMs: TEXT_SPACING_MS,
     ...options.limits,
   };
   const atWork = createAtWork();
@@ -266,7 +266,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
   );
   /** Returns whether the agent was working. */
   function stopRun(agentId: string): boolean {
-    const wasRunning = atWork.isHeld(agentId);
+    const wasRunning = atWork.isWorking(agentId);
     atWork.requestStop(agentId);
     if (atWork.running().includes(agentId)) {
       host.emit('agent-status', { agentId, running: true, stopping: true });
@@ -275,7 +275,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     continuations.cancel(agentId);
     return wasRunning;
   }
-  const isStopRequested = (agentId: string) => atWork.isHeld(agentId) && atWork.isStopRequested(agentId);
+  const isStopRequested = (agentId: string) => atWork.isWorking(agentId) && atWork.isStopRequested(agentId);
   const capServices: CapServices = {
     store: host.store,
     modules,
@@ -356,12 +356,13 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     openTexts,
     dailyCapFor: capOf,
     siteRestOf,
-    heldThen: (...planned) => heldThen({ isSignedOut, isPaused, siteRestOf, dailyCapFor: capOf }, ...planned),
+    blockReasonAt: (...planned) =>
+      blockReasonAt({ isSignedOut, isPaused, siteRestOf, dailyCapFor: capOf }, ...planned),
     claimTarget: (agent, draft) => claimTarget(book, moduleFor(modules, agent.platform), agent, draft),
     giveBack: book.giveBack,
     writtenAnew(agentId, draftId) {
       const agent = findAgent(host.store, agentId);
-      if (agent) quietly('the account of a draft', () => book.writtenAnew(draftId, accountOf(agent)));
+      if (agent) tryOrLog('the account of a draft', () => book.writtenAnew(draftId, accountOf(agent)));
     },
     buildAgentContext,
     loadAgentState: (agent) => readState(host.store, modules, agent),
@@ -372,14 +373,14 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       return () => {
         letGo();
         // The request to stop was for this work. It must not affect the agent's next one.
-        if (!atWork.isHeld(agentId) && !atWork.activeRun(agentId)) atWork.forgetStop(agentId);
+        if (!atWork.isWorking(agentId) && !atWork.activeRun(agentId)) atWork.forgetStop(agentId);
       };
     },
-    delayOf: createOneByOne(limits.apartMs),
+    delayOf: createTextSpacing(limits.apartMs),
     searchNow: (agentId, options) =>
-      searchNow(host, { queue, isAtWork: atWork.isHeld, isPaused }, agentId, options),
+      searchNow(host, { queue, isAtWork: atWork.isWorking, isPaused }, agentId, options),
     busyReason: queue.busyReason,
-    isAtWork: atWork.isHeld,
+    isAtWork: atWork.isWorking,
     stopRun(agentId) {
       // The task must be given up first, because the run checks it when it ends.
       giveUpTask(host.store, modules, agentId);
@@ -397,7 +398,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     queue: queue.state,
     isIdle() {
       const { running, queued } = queue.state();
-      return !running && queued === 0 && !atWork.isHeld();
+      return !running && queued === 0 && !atWork.isWorking();
     },
     releaseRuns: atWork.letAllGo,
 

@@ -2,7 +2,7 @@
 // cards show half the pace until then. The account's book stores the end of the rest; agents only follow it.
 
 import { loginPlatform } from '../browser/browser.ts';
-import { type AccountBook, CALM } from '../outreach/outreach.ts';
+import { type AccountBook, AUTO_SENDING_PAUSE_MS } from '../outreach/outreach.ts';
 import { type Agent, accountOf, type Ms } from '../shared/shared.ts';
 import { changeAgent, findAgent, type Host } from '../store/store.ts';
 import { createAlarms } from './alarm.ts';
@@ -15,7 +15,7 @@ export type RateLimits = ReturnType<typeof createRateLimits>;
 export function createRateLimits(
   host: Host,
   automations: Pick<Automations, 'start' | 'stop' | 'live'>,
-  book: Pick<AccountBook, 'heedLimit' | 'keepCalm' | 'restOf' | 'isCalmAnywhere'>,
+  book: Pick<AccountBook, 'recordSiteLimit' | 'pauseAutoSending' | 'restOf' | 'isAutoSendingPaused'>,
 ) {
   const ends = createAlarms();
 
@@ -30,15 +30,15 @@ export function createRateLimits(
     const site = agent && loginPlatform(agent.platform);
     if (site) {
       const account = { site, account: accountOf(agent) };
-      book.heedLimit(account);
-      book.keepCalm(account);
-    } else slowDown(agentId, Date.now() + CALM);
+      book.recordSiteLimit(account);
+      book.pauseAutoSending(account);
+    } else slowDown(agentId, Date.now() + AUTO_SENDING_PAUSE_MS);
     followAccounts();
   }
 
   /** Updates the rest of all agents to that of their current account, which the user may have changed. */
   function followAccounts(): void {
-    if (!book.isCalmAnywhere()) return;
+    if (!book.isAutoSendingPaused()) return;
     for (const agent of host.store.loadAgents()) {
       if (!loginPlatform(agent.platform)) continue;
       const until = restOf(agent);
@@ -51,7 +51,7 @@ export function createRateLimits(
   /** For a rest that an earlier version stored on the agent instead of the account. */
   function adoptRest(agent: Agent, until: Ms): void {
     const site = loginPlatform(agent.platform);
-    if (site && restOf(agent) === 0) book.keepCalm({ site, account: accountOf(agent) }, until);
+    if (site && restOf(agent) === 0) book.pauseAutoSending({ site, account: accountOf(agent) }, until);
     resumeAt(agent.id, until);
   }
 

@@ -1,7 +1,7 @@
 // Starts the agents' schedules again: at the application's start, after signing in, and when the user ends a
 // pause. The returned function runs the agents that missed their time.
 
-import { CALM } from '../outreach/outreach.ts';
+import { AUTO_SENDING_PAUSE_MS } from '../outreach/outreach.ts';
 import { type Agent, PUBLIC_PLATFORMS, runMode } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Automations } from './automations/automations.ts';
@@ -21,7 +21,7 @@ export function restoreSchedulers(
     const { id, rateLimitedUntil, schedulerOn } = agent;
     const left = (rateLimitedUntil ?? 0) - Date.now();
     // If the remaining rest is longer than possible, the clock was set back, and the rest is over.
-    if (rateLimitedUntil && left > 0 && left <= CALM) {
+    if (rateLimitedUntil && left > 0 && left <= AUTO_SENDING_PAUSE_MS) {
       rateLimits.adoptRest(agent, rateLimitedUntil);
       return schedulerOn;
     }

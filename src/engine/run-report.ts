@@ -26,7 +26,7 @@ export interface RunReport {
   modelUsedUp: boolean;
   failure?: { error: unknown; message: string };
   /** Why the agent did not search at all, or wrote nothing for what it found. */
-  heldBack?: string;
+  blockReason?: string;
 }
 
 export const emptyReport = (): RunReport => ({
@@ -62,13 +62,13 @@ export function createEmit(
   function receive({ event, data }: AgentEvent): void {
     if (event === 'yield') {
       // The agent is searching now, so reasons to wait that were reported before no longer apply.
-      if (!report.found) report.heldBack = undefined;
+      if (!report.found) report.blockReason = undefined;
       report.found = {
         scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
         filtered: (report.found?.filtered ?? 0) + (Number(data.filtered) || 0),
       };
     } else if (event === 'held-back') {
-      report.heldBack = data.reason;
+      report.blockReason = data.reason;
     } else if (event === 'log') {
       host.sendLog({ ...data, agentId, runId });
     } else if (event === 'status') {
@@ -120,15 +120,15 @@ export function wordsFor(
   report: RunReport,
   end: { killed: boolean; stopped: boolean },
 ): RunWords | undefined {
-  const { drafts, heldBack, found, failure } = report;
+  const { drafts, blockReason, found, failure } = report;
   const outcome = outcomeOf(report, end);
   if (outcome === 'failed') return { summary: 'Run failed', note: friendlyRunError(failure?.message ?? '') };
   if (outcome === 'completed' && drafts > 0) {
     const what = several(drafts, 'draft');
     return { summary: `Wrote ${what}`, note: `The agent wrote ${what} for you to review.` };
   }
-  const note = WHY[outcome] ?? heldBack;
-  return note ? { summary: heldBack && found ? 'Wrote nothing' : 'Did not look', note } : undefined;
+  const note = WHY[outcome] ?? blockReason;
+  return note ? { summary: blockReason && found ? 'Wrote nothing' : 'Did not look', note } : undefined;
 }
 
 export const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';

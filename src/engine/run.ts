@@ -8,9 +8,9 @@ import {
   type Ms,
   platformChannel,
   platformLabel,
-  quietly,
   RUNNABLE_PLATFORMS,
   runMode,
+  tryOrLog,
 } from '../shared/shared.ts';
 import { changeAgent, findAgent, type Host } from '../store/store.ts';
 import type { Activity, RunContext } from './activity/activity.ts';
@@ -184,8 +184,8 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     const triggerType = options.triggerType ?? (options.force ? 'manual' : 'scheduled');
     // After a crash, the last actions are only in the agent's state, which may forget them on the new day. So
     // they are copied first.
-    quietly('actions on file', () => activity.persistAgentActivity(agent));
-    quietly('run on file', () => activity.beginRun({ ...context, triggerType, startedAt }));
+    tryOrLog('actions on file', () => activity.persistAgentActivity(agent));
+    tryOrLog('run on file', () => activity.beginRun({ ...context, triggerType, startedAt }));
     host.trackEvent('agent_run_started', {
       agent_id: agentId,
       platform,
@@ -207,11 +207,11 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     const told = reasonsOf(report, how);
     if (isLast) {
       atWork.forgetStop(agentId);
-      quietly('why a run did nothing', () => changeAgent(host.store, agentId, () => told));
+      tryOrLog('why a run did nothing', () => changeAgent(host.store, agentId, () => told));
       host.emit('agent-status', { agentId, running: false, stopping: false, ...told });
     }
-    quietly('actions on file', () => activity.persistAgentActivity(agent, context.runId, startedAt));
-    quietly("copy to the user's database", services.syncSoon);
+    tryOrLog('actions on file', () => activity.persistAgentActivity(agent, context.runId, startedAt));
+    tryOrLog("copy to the user's database", services.syncSoon);
 
     // The clock may have been set back during the run.
     const endedAt = Math.max(Date.now(), startedAt);
@@ -222,7 +222,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     }
     const result = resultOf(report);
     const counts = { yieldScraped: found?.scraped ?? null, yieldFiltered: found?.filtered ?? null };
-    quietly('end of a run on file', () =>
+    tryOrLog('end of a run on file', () =>
       activity.finishRun({
         runId: context.runId,
         endedAt,

@@ -18,9 +18,9 @@ export interface SearchingServices {
   isPaused(): boolean;
 }
 
-/** Between 1 and `most`; `usual` when no number is given. */
-export function peopleWanted(count: unknown, usual: number, most: number): number {
-  return Math.min(Math.max(Math.round(Number(count)) || usual, 1), most);
+/** Between 1 and `max`; `usual` when no number is given. */
+export function peopleWanted(count: unknown, usual: number, max: number): number {
+  return Math.min(Math.max(Math.round(Number(count)) || usual, 1), max);
 }
 
 /** Puts the run into the queue and returns at once. */

@@ -8,7 +8,7 @@ import { type Agent, accountOf, type EmitAgentEvent, type StateLogEntry } from '
 import type { Host } from '../store/store.ts';
 import type { BuildAgentContext } from './context.ts';
 import type { NewDraft, Work, WorkDesk, WorkOptions } from './contract/work.ts';
-import { heedSite, type OpenGate, ownTexts } from './way-out/way-out.ts';
+import { type OpenGate, ownTexts, recordIfSiteLimit } from './publishing/publishing.ts';
 
 export interface WorkServices {
   buildAgentContext: BuildAgentContext;
@@ -67,7 +67,7 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
       try {
         return await task({ ...work, page });
       } catch (error) {
-        heedSite(work, error);
+        recordIfSiteLimit(work, error);
         throw error;
       } finally {
         await page.close().catch(() => {}); // it may already be deleted

@@ -40,7 +40,7 @@ const ELSEWHERE = 'leads readers elsewhere';
 const UNCLEAR = 'could not be checked';
 const OWN_CHARS = 600;
 /** Shorter phrases of the author can occur in any text by chance. */
-const LEAST_CHARS = 10;
+const MIN_CHARS = 10;
 
 /** Returns the objection to a text, such as "promises something"; empty when it may be published. */
 export type FirstReader = (text: string, author: Author) => Promise<string>;
@@ -54,7 +54,7 @@ interface Author {
 
 export function createFirstReader(chat: LlmChat): FirstReader {
   return async (text, { own, config }) => {
-    const phrases = own.map((one) => one.trim()).filter((one) => one.length >= LEAST_CHARS);
+    const phrases = own.map((one) => one.trim()).filter((one) => one.length >= MIN_CHARS);
     if (callsElsewhere(phrases.reduce((rest, phrase) => rest.replaceAll(phrase, ' '), text)))
       return ELSEWHERE;
     // Without an answer, the text waits for the user's approval, so nothing is lost.

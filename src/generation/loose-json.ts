@@ -11,7 +11,7 @@ export function readLoosely(text: string, begin: '{' | '['): unknown {
   return undefined;
 }
 
-const MOST_DEPTH = 20;
+const MAX_DEPTH = 20;
 
 /** Marks a value that is missing or was cut off. */
 const NONE = Symbol('none');
@@ -53,7 +53,7 @@ function readValue(text: string, start: number): { value: unknown; end: number }
     skip(SPACE);
     const mark = text[at] ?? '';
     if (mark !== '{' && mark !== '[') return mark in ENDS ? quoted(after) : bare();
-    if (depth === MOST_DEPTH) return NONE;
+    if (depth === MAX_DEPTH) return NONE;
     depth++;
     at++;
     const { inside, isWhole } = mark === '{' ? members() : items();

@@ -26,7 +26,7 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
     atItsTime(agentId: string, item: ScheduledItem): string {
       if (item.awaitsApproval) return 'It stays here until the user approves it in Tarvo AI.';
       const agent = findAgent(store, agentId);
-      return (agent && engine.heldThen(agent, item)) ?? leaves('published', item.scheduledAt);
+      return (agent && engine.blockReasonAt(agent, item)) ?? leaves('published', item.scheduledAt);
     },
 
     /** `heldBack` is the reason why the e-mail could not be sent at the moment. */

@@ -13,7 +13,7 @@ import {
   type Work,
 } from '../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
-import { type Agent, MINUTE, messageOf, quietly, siteName } from '../shared/shared.ts';
+import { type Agent, MINUTE, messageOf, siteName, tryOrLog } from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Letter } from './letters.ts';
@@ -23,8 +23,8 @@ import { queuedDraftDecision } from './policy.ts';
 const SENDING_MS = 5 * MINUTE;
 
 /** The note on a message that was sent but never appeared on the page. */
-export const unconfirmedNote = ({ doubt }: Pick<Messenger, 'doubt'>) =>
-  `Sent, but ${doubt ?? 'we could not confirm it. Check the conversation before sending again.'}`;
+export const unconfirmedNote = ({ unconfirmedText }: Pick<Messenger, 'unconfirmedText'>) =>
+  `Sent, but ${unconfirmedText ?? 'we could not confirm it. Check the conversation before sending again.'}`;
 
 export const NO_TEXT = 'This message has no text.';
 
@@ -109,14 +109,14 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
       if (reason) throw new SendError(reason, 'withheld');
       work.gate.ask();
       if (takeBack) return;
-      takeBack = outreach.enterSending(id, {
+      takeBack = outreach.recordSending(id, {
         finalText: text,
         conversationUrl: page.url(),
         note: unconfirmedNote(messenger),
         // The site may write the account's name differently, so the one in the settings is preferred.
         account: work.ownAccount || shown,
       });
-      quietly('a message on file', () => messenger.note?.(agent, message, 'sent'));
+      tryOrLog('a message on file', () => messenger.note?.(agent, message, 'sent'));
       work.gate.onLeaving();
     }
 

@@ -3,7 +3,7 @@
 import { loginPlatform } from '../browser/browser.ts';
 import type { Messenger, SendLimit, SentNow } from '../engine/engine.ts';
 import { dmSendCapFor, type Outreach, type StoredMessage } from '../outreach/outreach.ts';
-import { type Agent, accountOf, MOST_MESSAGES_A_DAY } from '../shared/shared.ts';
+import { type Agent, accountOf, MAX_MESSAGES_A_DAY } from '../shared/shared.ts';
 
 type Counts = Pick<Outreach, 'accountBook' | 'countSentToday'>;
 
@@ -37,8 +37,8 @@ export function stopFor(
   const cap = dmSendCapFor(agent);
   if (sentTodayBy(agent, outreach) < cap) return undefined;
   const why =
-    cap === MOST_MESSAGES_A_DAY
-      ? `${MOST_MESSAGES_A_DAY}/day is the ceiling on every account, to keep yours out of spam filters.`
-      : `That is your own setting; you can raise it up to ${MOST_MESSAGES_A_DAY}.`;
+    cap === MAX_MESSAGES_A_DAY
+      ? `${MAX_MESSAGES_A_DAY}/day is the ceiling on every account, to keep yours out of spam filters.`
+      : `That is your own setting; you can raise it up to ${MAX_MESSAGES_A_DAY}.`;
   return { reason: `Daily DM limit (${cap}) reached. ${why}`, until: ' for tomorrow' };
 }

@@ -16,8 +16,8 @@ import {
   MINUTE,
   type Ms,
   messageOf,
-  quietly,
   siteName,
+  tryOrLog,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Delivery } from './delivery.ts';
@@ -103,7 +103,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       host.showAgentBrowser(agent.id, who, { askedAt, userOn: 'agent' });
       await delivery.confirmLogin(agent, page);
       const composer = await messenger.openComposer(
-        { ...engine.workFor(agent, { way: 'asked' }), page },
+        { ...engine.workFor(agent, { trigger: 'asked' }), page },
         message,
       );
       browser.restAgentPage();
@@ -152,7 +152,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
         return end('watch-expired', message.id);
       }
       const outcome = await look(watch);
-      if (outcome && isWanted()) return enter(letter, outcome);
+      if (outcome && isWanted()) return record(letter, outcome);
     }
   }
 
@@ -165,13 +165,13 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     }
   }
 
-  function enter({ agent, message, messenger }: Letter, outcome: SendOutcome): void {
+  function record({ agent, message, messenger }: Letter, outcome: SendOutcome): void {
     const { finalText, conversationUrl } = outcome;
     const { id: messageId, handle, draft } = message;
     const agentId = agent.id;
     end('dm-sent', messageId);
     outreach.setStatus(messageId, 'sent', { finalText, conversationUrl, account: accountOf(agent) });
-    quietly('a message on file', () => messenger.note?.(agent, message, 'sent'));
+    tryOrLog('a message on file', () => messenger.note?.(agent, message, 'sent'));
     if (finalText !== draft) {
       recordFeedback(agentId, {
         platform: agent.platform,

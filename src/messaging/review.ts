@@ -9,8 +9,8 @@ import {
   type MessageStatus,
   type OutreachMessage,
   orRefusal,
-  quietly,
   type SkippedMessages,
+  tryOrLog,
   type XRelationship,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
@@ -132,7 +132,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
       if (message.status === 'sent') return { ok: false, error: 'This message is sent already.' };
       const agent = findAgent(store, agentId);
       if (agent) {
-        quietly('a skipped message', () => letters.messengerOf(agent)?.note?.(agent, message, 'skipped'));
+        tryOrLog('a skipped message', () => letters.messengerOf(agent)?.note?.(agent, message, 'skipped'));
       }
       if (outreach.setStatus(message.id, 'skipped') === 0) return { ok: false, error: 'Draft not skipped' };
       endOpenMessage('skipped', message.id);
@@ -179,7 +179,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
       if (outreach.setStatus(message.id, 'sent', { finalText, account }) === 0) {
         return { ok: false, error: 'Draft not updated' };
       }
-      if (agent) quietly('a sent message', () => messenger?.note?.(agent, message, 'sent'));
+      if (agent) tryOrLog('a sent message', () => messenger?.note?.(agent, message, 'sent'));
       emit('outreach-updated', { agentId, messageId: message.id, status: 'sent' });
       trackEvent('dm_sent', { agent_id: agentId, detection: 'manual' });
       return { ok: true };

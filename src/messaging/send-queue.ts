@@ -6,12 +6,12 @@ import {
   ACCOUNT_RESTS,
   createPacedQueue,
   type Engine,
-  heedSite,
+  recordIfSiteLimit,
   type SendOutcome,
   type SentNow,
   type SharedPage,
 } from '../engine/engine.ts';
-import type { Outreach, WantedMessage } from '../outreach/outreach.ts';
+import type { Outreach, SendRequest } from '../outreach/outreach.ts';
 import {
   accountOf,
   asSentence,
@@ -21,10 +21,10 @@ import {
   mayLeaveLate,
   messageOf,
   type OutreachSendProgress,
-  quietly,
   SENDING_STOPPED,
   several,
   siteName,
+  tryOrLog,
 } from '../shared/shared.ts';
 import { PERSON_GONE } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
@@ -47,13 +47,13 @@ export type SendQueue = ReturnType<typeof createSendQueue>;
 
 export function createSendQueue(host: Host, services: SendQueueServices) {
   const { outreach, letters, delivery, engine } = services;
-  const queue = createPacedQueue<WantedMessage>(
+  const queue = createPacedQueue<SendRequest>(
     ({ messageId }) => messageId,
     // Agents take turns. Otherwise the first one would use up the account's limit every day.
     ({ agentId }) => agentId,
   );
   /** Messages that the user was editing when their turn came. They are put back into the queue afterwards. */
-  const open = new Map<number, WantedMessage>();
+  const open = new Map<number, SendRequest>();
   /** What was sent on each site since the queue last started. */
   const sentNow = new Map<string, SentNow>();
   let isDraining = false;
@@ -95,7 +95,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   function refuseAll(error: string): void {
     log('warn', error);
     const kept = queue.withdraw();
-    noteKept(kept, error);
+    recordKeptBack(kept, error);
     for (const { agentId, messageId } of kept) {
       const handle = outreach.getMessage(messageId)?.handle;
       tell({ agentId, messageId, handle, phase: 'failed', error });
@@ -108,23 +108,23 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
    */
   function aside() {
     const here = new Set([queue.inHand(), ...queue.waiting()].map((item) => item?.messageId));
-    const all = quietly('messages on file', outreach.wantedMessages) ?? [];
+    const all = tryOrLog('messages on file', outreach.sendRequests) ?? [];
     return all.filter(({ messageId }) => !here.has(messageId));
   }
 
   /** Messages that will not be sent until the user sends them again. The reason is shown on each of them. */
-  function noteKept(kept: WantedMessage[], reason: string): void {
+  function recordKeptBack(kept: SendRequest[], reason: string): void {
     const ids = kept.map(({ messageId }) => messageId);
-    quietly('messages on file', () => {
-      outreach.endWish(ids);
-      outreach.noteKept(ids, reason);
+    tryOrLog('messages on file', () => {
+      outreach.cancelSendRequests(ids);
+      outreach.recordKeptBack(ids, reason);
     });
   }
 
-  const isOpen = ({ agentId, messageId }: WantedMessage) => engine.openTexts.has(agentId, String(messageId));
+  const isOpen = ({ agentId, messageId }: SendRequest) => engine.openTexts.has(agentId, String(messageId));
 
   /** Waits until the user has finished editing the message. */
-  function waitForUser(item: WantedMessage): void {
+  function waitForUser(item: SendRequest): void {
     const { agentId, messageId } = item;
     open.set(messageId, item);
     tell({ agentId, messageId, phase: 'queued' });
@@ -137,7 +137,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   }
 
   /** Sends the next message. Returns the pause after it; 0 if nothing was sent. */
-  async function sendNext(item: WantedMessage, browser: SharedPage): Promise<number> {
+  async function sendNext(item: SendRequest, browser: SharedPage): Promise<number> {
     const { agentId, messageId, requireApproval } = item;
     if (isOpen(item)) {
       waitForUser(item);
@@ -146,7 +146,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const { handle, status } = outreach.getMessage(messageId) ?? {};
     statusBefore = status;
     const refuse = (error: string, why = error) => {
-      noteKept([item], why);
+      recordKeptBack([item], why);
       tell({ agentId, messageId, handle, phase: 'failed', error });
       return 0;
     };
@@ -182,18 +182,18 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const who = letter.messenger.nameOf(letter.message);
     tell({ agentId, messageId, handle, phase: 'sending' });
     log('info', `Sending your DM to ${who}...`, agentId);
-    quietly('a message on file', () => outreach.setLastError(messageId));
+    tryOrLog('a message on file', () => outreach.setLastError(messageId));
     host.showAgentBrowser(agentId, who, { askedAt: item.isForProgram ? undefined : item.askedAt });
     const outcome = await delivery.deliver(letter, { requireApproval, browser, work }).catch((error) => {
       if (queue.isStopped()) tell({ agentId, messageId, handle, phase: 'failed' });
       else if (error.code === 'on-hold' && isOpen(item)) waitForUser(item);
       else if (['on-hold', 'stopped'].includes(error.code)) hold(item, letter, error);
       else {
-        heedSite(work, error);
-        enterFailure(letter, error);
+        recordIfSiteLimit(work, error);
+        recordFailure(letter, error);
       }
     });
-    if (outcome) enter(letter, outcome);
+    if (outcome) record(letter, outcome);
     return letter.messenger.pauseAfter(letter.message);
   }
 
@@ -201,14 +201,14 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
    * Removes a message that cannot be sent now from the queue, and also the others to which the same reason
    * applies.
    */
-  function hold(item: WantedMessage, letter: Letter, error: unknown): void {
+  function hold(item: SendRequest, letter: Letter, error: unknown): void {
     const { agentId, messageId } = item;
     const reason = messageOf(error);
     // Some reasons only apply to messages that were sent together, not to one that the user sent
     // individually.
-    const isAlike = ({ askedAt }: WantedMessage) => Boolean(askedAt) === Boolean(item.askedAt);
+    const isAlike = ({ askedAt }: SendRequest) => Boolean(askedAt) === Boolean(item.askedAt);
     const sentence = keepForLater(letter, { reason, until: '' }, isAlike);
-    noteKept([item], reason);
+    recordKeptBack([item], reason);
     tell({ agentId, messageId, handle: letter.message.handle, phase: 'failed', error: sentence });
   }
 
@@ -224,9 +224,9 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   function keepForLater(
     { agent }: Letter,
     { reason, onlyInvitations, until }: Stop,
-    isMeant: (item: WantedMessage) => boolean = () => true,
+    isMeant: (item: SendRequest) => boolean = () => true,
   ): string {
-    const isInvitation = ({ messageId }: WantedMessage) =>
+    const isInvitation = ({ messageId }: SendRequest) =>
       outreach.getMessage(messageId)?.action_type === 'connection_request';
     const kept =
       1 +
@@ -241,20 +241,20 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   }
 
   /** Removes messages from the queue and stores the reason on them. Returns how many. */
-  function keepAll(reason: string, isMeant: (item: WantedMessage) => boolean): number {
+  function keepAll(reason: string, isMeant: (item: SendRequest) => boolean): number {
     const kept = queue.withdraw(isMeant);
-    noteKept(kept, reason);
+    recordKeptBack(kept, reason);
     for (const { agentId, messageId } of kept) tell({ agentId, messageId, phase: 'failed' });
     return kept.length;
   }
 
-  function enter({ agent, message, messenger }: Letter, outcome: SendOutcome): void {
+  function record({ agent, message, messenger }: Letter, outcome: SendOutcome): void {
     const { finalText, conversationUrl, unconfirmed = false, alreadySent } = outcome;
     const { id: messageId, handle } = message;
     const agentId = agent.id;
     const sent = { finalText, conversationUrl, account: accountOf(agent) };
-    quietly('messages on file', () => outreach.endWish([messageId]));
-    if (unconfirmed) outreach.enterDoubt(messageId, { ...sent, note: unconfirmedNote(messenger) });
+    tryOrLog('messages on file', () => outreach.cancelSendRequests([messageId]));
+    if (unconfirmed) outreach.recordUnconfirmed(messageId, { ...sent, note: unconfirmedNote(messenger) });
     else outreach.setStatus(messageId, 'sent', sent);
     host.trackEvent('dm_sent', {
       agent_id: agentId,
@@ -269,21 +269,21 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const who = messenger.nameOf(message);
     if (alreadySent) log('info', alreadyThere(message.action_type, who), agentId);
     else if (unconfirmed) {
-      const doubt = messenger.doubt ?? "the thread didn't confirm it. Check the conversation.";
+      const doubt = messenger.unconfirmedText ?? "the thread didn't confirm it. Check the conversation.";
       log('warn', `Sent to ${who}, but ${doubt}`, agentId);
     } else log('info', `DM to ${who} sent ✓`, agentId);
   }
 
-  function enterFailure(letter: Letter, failure: unknown): undefined {
+  function recordFailure(letter: Letter, failure: unknown): undefined {
     const { agent, message, messenger } = letter;
     const error = friendlySendError(messageOf(failure)) || 'send failed';
     const code = failure instanceof RateLimitError ? 'rate-limited' : (failure as { code?: string })?.code;
     const { id: messageId, handle } = message;
     const agentId = agent.id;
     if (isOfAMoment(failure) && putOff(letter, error)) return undefined;
-    quietly('messages on file', () => outreach.endWish([messageId]));
+    tryOrLog('messages on file', () => outreach.cancelSendRequests([messageId]));
     if (code === PERSON_GONE) {
-      quietly('a message on file', () => {
+      tryOrLog('a message on file', () => {
         outreach.setStatus(messageId, 'skipped');
         messenger.note?.(agent, message, 'skipped');
       });
@@ -292,14 +292,14 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       return void log('warn', `${error} The draft is skipped.`, agentId);
     }
     host.trackEvent('dm_send_failed', { agent_id: agentId, error_type: impersonal(error).slice(0, 100) });
-    quietly('a message on file', () => {
+    tryOrLog('a message on file', () => {
       if (code !== 'waiting_for_follow_back') return outreach.setLastError(messageId, error);
       messenger.note?.(agent, message, 'waits');
       return outreach.setFollowWait(messageId);
     });
     // All agents of a site share one login, so most errors apply to all of them. If the wrong account is
     // logged in, it may still be right for another agent.
-    const isStopped = (item: WantedMessage) =>
+    const isStopped = (item: SendRequest) =>
       code === OTHER_ACCOUNT
         ? item.agentId === agentId
         : findAgent(host.store, item.agentId)?.platform === agent.platform;
@@ -315,7 +315,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   /** What would prevent this message from being sent now. */
   function whyNot(
     letter: Letter,
-    { requireApproval, askedAt }: Pick<WantedMessage, 'requireApproval' | 'askedAt'>,
+    { requireApproval, askedAt }: Pick<SendRequest, 'requireApproval' | 'askedAt'>,
   ) {
     const { agent, message } = letter;
     const reason =
@@ -334,9 +334,9 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   /** Plans another attempt. False after several attempts. */
   function putOff({ agent, message, messenger }: Letter, error: string): boolean {
     const { id: messageId } = message;
-    const isTriedAgain = quietly('messages on file', () => {
+    const isTriedAgain = tryOrLog('messages on file', () => {
       outreach.setLastError(messageId, error);
-      return outreach.tryAgain(messageId, FIRST_REST, MOST_TRIES);
+      return outreach.tryAgain(messageId, FIRST_REST, MAX_TRIES);
     });
     if (!isTriedAgain) return false;
     tell({ agentId: agent.id, messageId, phase: 'queued' });
@@ -358,8 +358,8 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       if (queue.waiting().length > 0) drain();
     },
     /** False when the message is already waiting. */
-    add(item: WantedMessage): boolean {
-      outreach.wantSent(item);
+    add(item: SendRequest): boolean {
+      outreach.requestSend(item);
       const waiting = queue.waiting().find(({ messageId }) => messageId === item.messageId);
       if (waiting) waiting.askedAt = item.askedAt ?? waiting.askedAt;
       if (!queue.add(item)) return false;
@@ -384,7 +384,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       const others = aside();
       const stopped = [...others, ...queue.stop(), queue.inHand()];
       const ids = stopped.flatMap((item) => item?.messageId ?? []);
-      outreach.endWish(ids);
+      outreach.cancelSendRequests(ids);
       open.clear();
       if (!isDraining) host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
       return ids.length - (queue.inHand() ? 1 : 0);
@@ -407,7 +407,7 @@ const ONE_BY_ONE = 'This agent is paused. Start it again, or send its messages o
  * The pause before the first new attempt for a message whose page did not load. Later pauses grow to hours.
  */
 const FIRST_REST = 5 * MINUTE;
-const MOST_TRIES = 4;
+const MAX_TRIES = 4;
 
 /**
  * An error without a code means that the page did not load, hung or was closed, so another attempt may help.

@@ -5,7 +5,7 @@
 
 import { DAY, HOUR, type Ms } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
-import { createRests, moveRests } from './account-rests.ts';
+import { createRests, restartFutureRests } from './account-rests.ts';
 import type { Connection } from './connection.ts';
 import { accountKey } from './handles.ts';
 
@@ -60,7 +60,7 @@ export const SUSPECTED = 'suspected';
  */
 export const UNSEARCHED = 'unsearched';
 /** Like `UNSEARCHED`, but the user was already asked to check. */
-export const TOLD = 'told';
+export const USER_ASKED = 'told';
 
 /**
  * Marks answers from before this book existed. They only prevent further answers, and do not count for
@@ -88,7 +88,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     if (tidied !== db || now < lastLook) {
       // Entries in the future come from a clock that was ahead. They would block the account until then.
       db.run('UPDATE account_book SET at = ? WHERE at > ?', now, now);
-      moveRests(db, now);
+      restartFutureRests(db, now);
     }
     lastLook = now;
     if (tidied !== db) {
@@ -142,7 +142,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
   function unseenUntil(site: string, account: string): Ms {
     const [latest, other] = open().all<Pick<BookEntry, 'account' | 'stage' | 'at'>>(
       `SELECT account, stage, at FROM account_book
-       WHERE site = ? AND account ${account ? '=' : '>='} ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}') AND coalesce(reason, '') NOT IN ('${UNSEARCHED}', '${TOLD}')
+       WHERE site = ? AND account ${account ? '=' : '>='} ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}') AND coalesce(reason, '') NOT IN ('${UNSEARCHED}', '${USER_ASKED}')
        ORDER BY at DESC, id DESC LIMIT 2`,
       site,
       accountKey(account),
@@ -272,11 +272,11 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       open().transaction(() => {
         const { targets = {}, people = {}, drafts = [] } = read();
         const earlier = { ...claim, draftId: `${claim.agentId}-${EARLIER}`, kind: EARLIER } as const;
-        const enter = (who: Pick<Claim, 'target' | 'person'>, at: string) =>
+        const record = (who: Pick<Claim, 'target' | 'person'>, at: string) =>
           insert({ ...earlier, ...who }, 'confirmed', null, Date.parse(at) || clock());
         const drafted = new Set(drafts.map(({ target }) => target));
-        for (const [target, at] of Object.entries(targets)) if (!drafted.has(target)) enter({ target }, at);
-        for (const [person, at] of Object.entries(people)) enter({ person }, at);
+        for (const [target, at] of Object.entries(targets)) if (!drafted.has(target)) record({ target }, at);
+        for (const [person, at] of Object.entries(people)) record({ person }, at);
         for (const draft of drafts) if (!lastOf(draft.draftId, `'taken'`)) insert(draft, 'taken', null);
         open().run('INSERT INTO account_book_agents (agent_id) VALUES (?)', claim.agentId);
       });

@@ -23,7 +23,7 @@ export const SITE_RESTS: Record<RestingSite, Ms> = {
 };
 
 /** How long nothing is sent automatically after the site has ended a run with a limit. */
-export const CALM = DAY;
+export const AUTO_SENDING_PAUSE_MS = DAY;
 
 /**
  * `limit`: the site has limited the account, and no agent uses it. `calm`: the site has ended a run, and
@@ -50,19 +50,20 @@ interface RestServices {
 }
 
 export function createRests({ open, clock, unseenUntil }: RestServices) {
-  function enter({ site, account }: SiteAccount, why: RestReason, until: Ms): Ms {
+  function record({ site, account }: SiteAccount, why: RestReason, until: Ms): Ms {
     open().run(ENTER, site, accountKey(account), why, clock(), until);
     return until;
   }
 
   return {
     /** Call this when the site has limited or challenged the account. Returns the end of the rest. */
-    heedLimit: (of: SiteAccount): Ms => enter(of, 'limit', clock() + SITE_RESTS[of.site]),
+    recordSiteLimit: (of: SiteAccount): Ms => record(of, 'limit', clock() + SITE_RESTS[of.site]),
 
     /** Call this when the site has ended a run with a limit. */
-    keepCalm: (of: SiteAccount, until = clock() + CALM): Ms => enter(of, 'calm', until),
+    pauseAutoSending: (of: SiteAccount, until = clock() + AUTO_SENDING_PAUSE_MS): Ms =>
+      record(of, 'calm', until),
 
-    isCalmAnywhere: (): boolean =>
+    isAutoSendingPaused: (): boolean =>
       open().get(`SELECT 1 FROM account_rests WHERE why = 'calm' AND until > ?`, clock()) !== undefined,
 
     /** The longest current rest of the account for one of these reasons. */
@@ -81,7 +82,7 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
 }
 
 /** Pauses that began while the clock was ahead start now instead. Otherwise they would last far too long. */
-export function moveRests(db: Database, now: Ms): void {
+export function restartFutureRests(db: Database, now: Ms): void {
   db.run('UPDATE account_rests SET until = until - at + ?1, at = ?1 WHERE at > ?1', now);
 }
 

@@ -44,7 +44,7 @@ export function warmupDay(firstOutreachAt: Iso | null | undefined, now: Ms = Dat
 /** What the agent may send today, and when its limits will increase. */
 export function capsOn(day: number, agent: LinkedInAgent = {}): LinkedInCaps {
   const limits = limitsFor(agent);
-  const chosen = (own: unknown, most: number) => Math.min(Number(own) || most, most);
+  const chosen = (own: unknown, max: number) => Math.min(Number(own) || max, max);
   const userInvitations = chosen(agent.connectionRequestDailyCap, limits.invitationsPerDay);
   const userTotal = chosen(agent.dailyOutreachGoal, limits.totalOutreachPerDay);
   const own = {

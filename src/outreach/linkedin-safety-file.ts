@@ -4,7 +4,7 @@
 
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { type Iso, isRecord, type Ms, type PauseClass, quietly, todayKey } from '../shared/shared.ts';
+import { type Iso, isRecord, type Ms, type PauseClass, todayKey, tryOrLog } from '../shared/shared.ts';
 import { leaveAlone, readJson, writeJson } from '../store/store.ts';
 import { DAY_WINDOW_MS, PREMIUM_DEFAULTS, WEEK_WINDOW_MS } from './linkedin-limits.ts';
 import { isoTime } from './values.ts';
@@ -95,7 +95,7 @@ export function openSafetyFile(file: string) {
   }
 
   /** If the file cannot be written, the next call calculates the same values again. */
-  const keep = (state: LinkedInSafetyState) => quietly('LinkedIn limits', () => save(state));
+  const keep = (state: LinkedInSafetyState) => tryOrLog('LinkedIn limits', () => save(state));
 
   return { load, save };
 }

@@ -25,8 +25,8 @@ export type ResearchCheck = { state: LinkedInSafetyStatus } & (
 export type LinkedInSafety = ReturnType<typeof createLinkedInSafety>;
 
 /** Why no further page may be loaded, for a limit of the account. */
-export const ceilingText = ({ limit, most }: PageCeiling): string =>
-  `Tarvo safety ceiling: ${most} LinkedIn pages ${limit === 'window' ? 'per 3 hours' : 'a day'} reached`;
+export const ceilingText = ({ limit, max }: PageCeiling): string =>
+  `Tarvo safety ceiling: ${max} LinkedIn pages ${limit === 'window' ? 'per 3 hours' : 'a day'} reached`;
 
 export function createLinkedInSafety(file: string) {
   const { load, save } = openSafetyFile(file);
@@ -117,8 +117,8 @@ export function createLinkedInSafety(file: string) {
 function pageCeiling(state: LinkedInSafetyStatus, count: number): PageCeiling | null {
   const { pausedReason, pausedClass, pagesInWindow, pagesToday, pageCap, pageDailyCap } = state;
   if (pausedReason && pausedClass !== 'volume') {
-    return { limit: 'pause', used: 0, most: 0, reason: pausedReason };
+    return { limit: 'pause', used: 0, max: 0, reason: pausedReason };
   }
-  if (pagesInWindow + count > pageCap) return { limit: 'window', used: pagesInWindow, most: pageCap };
-  return pagesToday + count > pageDailyCap ? { limit: 'day', used: pagesToday, most: pageDailyCap } : null;
+  if (pagesInWindow + count > pageCap) return { limit: 'window', used: pagesInWindow, max: pageCap };
+  return pagesToday + count > pageDailyCap ? { limit: 'day', used: pagesToday, max: pageDailyCap } : null;
 }

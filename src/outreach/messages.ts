@@ -102,7 +102,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
   }
 
   /** Records a message that was sent, or may have been, in the account book. Returns its id there. */
-  function enterInBook(id: number, { finalText, account }: SentAs): number | undefined {
+  function recordInBook(id: number, { finalText, account }: SentAs): number | undefined {
     const message = getMessage(id);
     if (!message) return undefined;
     const { agent_id: agentId, platform, handle: person, account_key: drafted, draft } = message;
@@ -121,7 +121,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
   }
 
   function settle(id: number, sent: SentAs, stage: 'confirmed' | 'unknown'): void {
-    const entry = enterInBook(id, sent);
+    const entry = recordInBook(id, sent);
     if (entry !== undefined) book.settle(entry, stage, { url: sent.conversationUrl ?? undefined });
   }
 
@@ -171,7 +171,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     },
 
     /** Stores on unsent messages why they were not sent. */
-    noteKept: (ids: number[], reason: string) =>
+    recordKeptBack: (ids: number[], reason: string) =>
       change(
         `UPDATE messages SET last_error = ? WHERE id IN (SELECT value FROM json_each(?)) AND ${IS_OPEN}`,
         reason,
@@ -193,11 +193,11 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
      * sent again. The returned function undoes this if the site refuses the message, with a short code for
      * the reason.
      */
-    enterSending(id: number, sent: Sending): (reason: string) => void {
+    recordSending(id: number, sent: Sending): (reason: string) => void {
       const before = getDb().get<MessageRow>('SELECT * FROM messages WHERE id = ?', id);
       const entry = getDb().transaction(() => {
         change(ENTER_SENDING, sent.finalText, sent.conversationUrl, isoTime(), sent.note, id);
-        return enterInBook(id, sent);
+        return recordInBook(id, sent);
       });
       return (reason) =>
         getDb().transaction(() => {
@@ -207,7 +207,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     },
 
     /** The message was sent, but did not appear on the page. */
-    enterDoubt(id: number, sent: Sending): void {
+    recordUnconfirmed(id: number, sent: Sending): void {
       getDb().transaction(() => {
         settle(id, sent, 'unknown');
         change(ENTER_SENDING, sent.finalText, sent.conversationUrl, isoTime(), sent.note, id);

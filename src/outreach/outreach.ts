@@ -15,10 +15,10 @@ import { createMessages } from './messages.ts';
 import { createPageBudgets } from './page-budget.ts';
 import { createProspects } from './prospects.ts';
 import { createResearchCache } from './research-cache.ts';
+import { createSendRequests } from './send-requests.ts';
 import { createSocialRelationships } from './social-relationships.ts';
 import { createSuppressionRequests } from './suppression-requests.ts';
 import { createThreadSources } from './thread-sources.ts';
-import { createWantedMessages } from './wanted-messages.ts';
 import { createStore, type XRelationshipStore } from './x-relationships.ts';
 
 export {
@@ -27,10 +27,16 @@ export {
   createAccountBook,
   type Remembered,
   SUSPECTED,
-  TOLD,
   UNSEARCHED,
+  USER_ASKED,
 } from './account-book.ts';
-export { CALM, type Rest, type RestingSite, type RestReason, SITE_RESTS } from './account-rests.ts';
+export {
+  AUTO_SENDING_PAUSE_MS,
+  type Rest,
+  type RestingSite,
+  type RestReason,
+  SITE_RESTS,
+} from './account-rests.ts';
 export type { EarlierContact } from './evaluations.ts';
 export { accountKey, publicHandle, shownHandle, storageHandle } from './handles.ts';
 export { instagramDraftAccountMatches } from './instagram-account.ts';
@@ -49,9 +55,9 @@ export type { DraftInput, MessageStep, StoredMessage } from './messages.ts';
 export { agentPageShare, type PageBudget, type PageBudgetOptions, type PageCeiling } from './page-budget.ts';
 export { createResearchCache } from './research-cache.ts';
 export { dmSendCapFor } from './send-cap.ts';
+export type { SendRequest } from './send-requests.ts';
 export type { ConversationState, SocialRelationship } from './social-relationships.ts';
 export { isSuppressed, parseProfileUrl, suppressedSlugs } from './suppression.ts';
-export type { WantedMessage } from './wanted-messages.ts';
 export { normalize, valid } from './x-handles.ts';
 export {
   createStore as createXRelationshipStore,
@@ -89,7 +95,7 @@ export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
     ...createEvaluations(connection),
     ...createMessages(connection, accountBook),
     ...createMessageViews(connection),
-    ...createWantedMessages(connection),
+    ...createSendRequests(connection),
     ...createCounters(connection),
     ...createResearchCache(connection),
     ...createThreadSources(connection),

@@ -2,7 +2,7 @@
 // all agents of an account share the pages of an hour and a day. Restarting the application or changing the
 // clock does not give them more.
 
-import { DAY, HOUR, normHandle, quietly } from '../shared/shared.ts';
+import { DAY, HOUR, normHandle, tryOrLog } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
 import { type LinkedInAgent, limitsFor } from './linkedin-limits.ts';
 import type { LinkedInSafety } from './linkedin-safety.ts';
@@ -17,7 +17,7 @@ export interface PageCeiling {
    */
   limit: 'run' | 'hour' | 'window' | 'share' | 'day' | 'pause';
   used: number;
-  most: number;
+  max: number;
   /** What the site objected to, for the user. */
   reason?: string;
 }
@@ -61,7 +61,7 @@ export type PageBudgetOptions =
 function createPageBudget(run: number, account: AccountPages): PageBudget {
   let used = 0;
   const inRun = (count: number, reserve: number): PageCeiling | null =>
-    used + count + reserve > run ? { limit: 'run', used, most: run } : null;
+    used + count + reserve > run ? { limit: 'run', used, max: run } : null;
   return {
     used: () => used,
     look: (count = 1, reserve = 0) => inRun(count, reserve) ?? account.look(count, reserve),
@@ -75,7 +75,7 @@ function createPageBudget(run: number, account: AccountPages): PageBudget {
       while (pages > 0) {
         const ceiling = account.look(pages, 0);
         if (!ceiling) return pages;
-        pages = Math.min(pages - 1, ceiling.most - ceiling.used);
+        pages = Math.min(pages - 1, ceiling.max - ceiling.used);
       }
       return 0;
     },
@@ -112,8 +112,8 @@ export function agentPageShare(day: number, peers = 0): number {
 /** If the pages cannot be counted, none are left, to be safe. */
 function careful(day: number, pages: AccountPages): AccountPages {
   const ask = (work: () => PageCeiling | null) => {
-    const answer = quietly('pages of an account', work);
-    return answer === undefined ? { limit: 'day' as const, used: day, most: day } : answer;
+    const answer = tryOrLog('pages of an account', work);
+    return answer === undefined ? { limit: 'day' as const, used: day, max: day } : answer;
   };
   return {
     look: (count, reserve) => ask(() => pages.look(count, reserve)),
@@ -141,14 +141,14 @@ function instagramPages(
     );
     const midnight = localDay().from;
     const ceilings = [
-      { limit: 'hour', most: Math.min(hour, 50), since: isoTime(now - HOUR), by: null },
-      { limit: 'share', most: agentPageShare(day, peers), since: midnight, by: agentId },
-      { limit: 'day', most: day, since: midnight, by: null },
+      { limit: 'hour', max: Math.min(hour, 50), since: isoTime(now - HOUR), by: null },
+      { limit: 'share', max: agentPageShare(day, peers), since: midnight, by: agentId },
+      { limit: 'day', max: day, since: midnight, by: null },
     ] as const;
-    for (const { limit, most, since, by } of ceilings) {
+    for (const { limit, max, since, by } of ceilings) {
       const isKnown = db.beganAnewAt < Date.parse(since);
-      const used = isKnown ? (db.get<{ n: number }>(COUNT, key, since, by)?.n ?? 0) : most;
-      if (used + count + reserve > most) return { limit, used, most };
+      const used = isKnown ? (db.get<{ n: number }>(COUNT, key, since, by)?.n ?? 0) : max;
+      if (used + count + reserve > max) return { limit, used, max };
     }
     return null;
   };
@@ -169,17 +169,17 @@ function xPages(
   xRelationships: () => XRelationshipStore,
   { account, day }: Extract<PageBudgetOptions, { site: 'x' }>,
 ): AccountPages {
-  const most = Math.min(day, limits.pages);
+  const max = Math.min(day, limits.pages);
   const look = (count: number, reserve: number): PageCeiling | null => {
     const used = xRelationships().budget(account).pages;
-    return used + count + reserve > most ? { limit: 'day', used, most } : null;
+    return used + count + reserve > max ? { limit: 'day', used, max } : null;
   };
   return {
     look,
     take: (count, reserve) =>
       xRelationships().db.transaction(() => {
         const ceiling = look(count, reserve);
-        if (!ceiling) xRelationships().charge(account, most, count);
+        if (!ceiling) xRelationships().charge(account, max, count);
         return ceiling;
       }),
   };

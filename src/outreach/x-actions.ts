@@ -18,7 +18,7 @@ export interface XAction {
 export function createXActions(db: Database, clock: () => number) {
   return {
     /** Returns the new action's id; null when an earlier action of this kind may have succeeded. */
-    enter(account: string, handle: string, kind: XAction['kind']): string | null {
+    recordAction(account: string, handle: string, kind: XAction['kind']): string | null {
       const id = crypto.randomUUID();
       const { changes } = db.run(ENTER, {
         id,

@@ -39,7 +39,7 @@ export type XRelationshipStore = ReturnType<typeof createStore>;
 export function createStore(db: Database, clock = () => Date.now()) {
   db.exec(X_TABLES);
   const allowances = createXAllowances(db, clock);
-  const { enter, ...actions } = createXActions(db, clock);
+  const { recordAction, ...actions } = createXActions(db, clock);
 
   const get = (account: string, handle: string): XRelationship | null => {
     const row = db.get<StoredRelationship>(
@@ -156,7 +156,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
     /** Call this before any action on X. Null means that nothing may be done. */
     beginAction: ({ account, handle }: XRelationship, kind: XAction['kind']): string | null =>
       db.transaction(() => {
-        const id = enter(account, handle, kind);
+        const id = recordAction(account, handle, kind);
         if (id && kind === 'follow' && get(account, handle)?.started_at === null) {
           const now = clock();
           update(account, handle, { started_at: now, deadline: now + WINDOW, next_check: now + DAY });

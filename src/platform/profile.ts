@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
 /** With SIGTERM, the browser exits too quickly and loses the cookies of the last half minute. */
-export const POLITELY = 'SIGINT';
+export const QUIT_SIGNAL = 'SIGINT';
 const END_MS = 10_000;
 
 /** The process id in the lock file of a browser's profile. */
@@ -24,7 +24,7 @@ export function profileOwner(profileDir: string): number | undefined {
  * changed, the lock file would otherwise prevent a new start. Only for profiles that no other program uses.
  */
 export async function freeProfile(profileDir: string): Promise<void> {
-  for (const signal of [POLITELY, 'SIGKILL'] as const) {
+  for (const signal of [QUIT_SIGNAL, 'SIGKILL'] as const) {
     const pid = profileOwner(profileDir);
     // Another program may have the same process id by now.
     if (!pid || !isRunning(pid) || !(await answers(join(profileDir, 'SingletonSocket')))) break;

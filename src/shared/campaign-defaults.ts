@@ -6,7 +6,7 @@ import type { ResearchSchedule } from './requests/requests.ts';
 export const EMAIL_TONE = 'warm and direct';
 
 /** A shorter description says too little about a business, or about whom to write to. */
-export const LEAST_DESCRIPTION = 20;
+export const MIN_DESCRIPTION = 20;
 
 /** The hint for a first e-mail without special wishes of the user. */
 export const FIRST_EMAIL_HINT = 'initial cold email';

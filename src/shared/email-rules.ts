@@ -19,13 +19,13 @@ const NO_MORE =
  * Whether a text tells people how to unsubscribe by replying. Only replies are processed here, so a link
  * would do nothing.
  */
-export const isWayOut = (text: string): boolean => REPLY.test(text) && NO_MORE.test(text);
+export const tellsHowToUnsubscribe = (text: string): boolean => REPLY.test(text) && NO_MORE.test(text);
 
 /** The footer that is added to every e-mail of a mailbox, without the empty line above it. */
 export function emailFooter(mailbox: { signature?: string; address: string; unsubscribe?: string }): string {
   const { signature = '', address, unsubscribe = '' } = mailbox;
-  const wayOut = isWayOut(unsubscribe) ? unsubscribe.trim() : DEFAULT_UNSUBSCRIBE_LINE;
-  return [signature.trim(), address.trim(), wayOut].filter(Boolean).join('\n');
+  const unsubscribeLine = tellsHowToUnsubscribe(unsubscribe) ? unsubscribe.trim() : DEFAULT_UNSUBSCRIBE_LINE;
+  return [signature.trim(), address.trim(), unsubscribeLine].filter(Boolean).join('\n');
 }
 
 /** Whether mail servers use TLS from the start on this port; undefined when the port does not tell. */

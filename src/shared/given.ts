@@ -9,7 +9,7 @@ export function text(value: unknown, longest = 2_000): string {
 }
 
 interface ListRules {
-  most?: number;
+  max?: number;
   /**
    * Converts an entry to its stored form. Return an empty text to drop the entry; throw to refuse the list.
    */
@@ -18,12 +18,12 @@ interface ListRules {
 
 /** A list of texts without duplicates. */
 export function list(value: unknown, label: string, rules: ListRules = {}): string[] {
-  const { most = 30, clean = (entry) => text(entry, 160) } = rules;
+  const { max = 30, clean = (entry) => text(entry, 160) } = rules;
   if (value === null || value === undefined) return [];
   if (!Array.isArray(value) || value.some((entry) => typeof entry !== 'string')) {
     throw new Error(`${label} must be an array of strings`);
   }
-  return [...new Set(value.map((entry) => clean(entry)).filter(Boolean))].slice(0, most);
+  return [...new Set(value.map((entry) => clean(entry)).filter(Boolean))].slice(0, max);
 }
 
 interface NumberRules {

@@ -96,12 +96,12 @@ const REDDIT_REPLIES: DailyLimit = {
   ceiling: 100,
 };
 /** The most messages a day from any account, whatever the user has set. */
-export const MOST_MESSAGES_A_DAY = 25;
+export const MAX_MESSAGES_A_DAY = 25;
 const MESSAGES: DailyLimit = {
   label: 'DMs sent',
   setting: 'dailyProspectGoal',
-  fallback: MOST_MESSAGES_A_DAY,
-  ceiling: MOST_MESSAGES_A_DAY,
+  fallback: MAX_MESSAGES_A_DAY,
+  ceiling: MAX_MESSAGES_A_DAY,
 };
 const FIRST_TOUCHES: DailyLimit = {
   label: 'first touches',

@@ -1,6 +1,6 @@
 // Compares texts by their words, since sites reformat what is typed into them.
 
-const MOST_TOKENS = 40;
+const MAX_TOKENS = 40;
 
 /** How many of the draft's words are in the other text, from 0 to 1; 0 for a draft without longer words. */
 export function dmTokenOverlap(draft: unknown, other: unknown): number {
@@ -15,5 +15,5 @@ function tokens(text: unknown): string[] {
     .toLowerCase()
     .split(/[^\p{L}\p{M}\p{N}']+/u)
     .filter((token) => token.length > 2)
-    .slice(0, MOST_TOKENS);
+    .slice(0, MAX_TOKENS);
 }

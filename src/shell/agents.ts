@@ -1,7 +1,7 @@
 // Requests about agents as a whole: list, copy and delete them, and resume automation that was paused for
 // this session.
 
-import { type Agent, type Handlers, messageOf, quietly, todayKey } from '../shared/shared.ts';
+import { type Agent, type Handlers, messageOf, todayKey, tryOrLog } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Automation, LiveAgents } from './automation.ts';
 
@@ -71,7 +71,7 @@ export function agentRequests(
     'delete-agent'(id) {
       automation.stopAgentScheduler(id);
       store.saveAgents(store.loadAgents().filter((agent) => agent.id !== id));
-      for (const keeper of keepers) quietly('what a deleted agent left', () => keeper.forgetAgent(id));
+      for (const keeper of keepers) tryOrLog('what a deleted agent left', () => keeper.forgetAgent(id));
       host.broadcastCalendarUpdate({ agentsChanged: true });
       return { ok: true };
     },

@@ -2,7 +2,7 @@
 
 import type { Engine } from '../engine/engine.ts';
 import { type Agent, type AgentState, type LiveAgent, type LiveState, todayKey } from '../shared/shared.ts';
-import { fileStamp, inTurns, type Store } from '../store/store.ts';
+import { fileStamp, inChunks, type Store } from '../store/store.ts';
 
 export type Automation = Pick<
   Engine,
@@ -34,7 +34,7 @@ export function createLiveAgents(store: Store, automation: Automation) {
   return {
     stateOf,
     async all(): Promise<LiveAgent[]> {
-      await inTurns(store.loadAgents(), stateOf);
+      await inChunks(store.loadAgents(), stateOf);
       // Load the agents again, since they may have changed in the meantime.
       return store.loadAgents().map((agent) => ({
         ...agent,

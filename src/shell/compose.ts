@@ -29,7 +29,7 @@ import {
   openFolder,
   type SecretBox,
 } from '../platform/platform.ts';
-import { type Handlers, messageOf, quietly, several } from '../shared/shared.ts';
+import { type Handlers, messageOf, several, tryOrLog } from '../shared/shared.ts';
 import { platformLogins } from '../sites/sites.ts';
 import { createStore, type Host, onceReadable, shortenOldLogs } from '../store/store.ts';
 import { createAccount, findBackend } from './account/account.ts';
@@ -44,7 +44,7 @@ import { settingsRequests } from './settings.ts';
 import { createUpdates } from './updates.ts';
 import { createWarnings } from './warnings.ts';
 
-export interface Surroundings {
+export interface AppEnvironment {
   appVersion: string;
   /** The user's data folder. */
   userDataDir: string;
@@ -62,7 +62,7 @@ export interface Surroundings {
 
 export type Application = Awaited<ReturnType<typeof compose>>;
 
-export async function compose(surroundings: Surroundings) {
+export async function compose(surroundings: AppEnvironment) {
   const { secrets, env } = surroundings;
   const store = await onceReadable(() => createStore(surroundings));
   const pause: SessionPause = {
@@ -308,7 +308,7 @@ export async function compose(surroundings: Surroundings) {
     /** Pauses automation until the user resumes it, even after a restart. */
     pauseUntilResumed() {
       pause.paused = true;
-      quietly('that automation waits', () => store.setFlag('protectionLost', true));
+      tryOrLog('that automation waits', () => store.setFlag('protectionLost', true));
     },
     account,
     browser,

@@ -2,7 +2,7 @@
 // open page. Nothing here may throw.
 
 import type { Activity, Engine } from '../engine/engine.ts';
-import { type Handlers, type LogEntry, quietly } from '../shared/shared.ts';
+import { type Handlers, type LogEntry, tryOrLog } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
 const KEPT_LINES = 300;
@@ -26,13 +26,13 @@ export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptio
 
   const sendLog: Host['sendLog'] = (entry) => {
     const run = entry.agentId
-      ? quietly('run of a log line', () => activeRun(entry.agentId as string))
+      ? tryOrLog('run of a log line', () => activeRun(entry.agentId as string))
       : undefined;
     const runId = entry.runId ?? run?.runId;
     const line: LogEntry = { ...entry, ts: entry.ts ?? Date.now(), ...(runId && { runId }) };
     lines = [...lines, line].slice(-KEPT_LINES);
     if (runId) {
-      quietly('log on file', () =>
+      tryOrLog('log on file', () =>
         recordRunLog({
           runId,
           agentId: entry.agentId ?? run?.agentId ?? '',

@@ -12,7 +12,7 @@ import { holdsText, wordsOf } from './same-text.ts';
 
 const DRAWN_MS = 15_000;
 /** Unfolding comments more often than this would look like a machine. */
-const MOST_UNFOLDS = 6;
+const MAX_UNFOLDS = 6;
 const LATE_MS = 3000;
 
 export interface ShownComment {
@@ -47,7 +47,7 @@ export interface CommentOptions {
 }
 
 /** Throws when the user has already commented on the post. */
-export async function demandNoComment(
+export async function assertNoComment(
   page: Page,
   comments: Comments,
   { own, mustBeSure = false }: CommentOptions,
@@ -100,7 +100,7 @@ const hasName = (own: string, { hasFullNames }: Pick<Comments, 'hasFullNames'>) 
 
 /** Unfolds more and more comments until the right one is found; undefined when there are too many. */
 async function unfoldUntil(page: Page, isFound: () => Promise<boolean>): Promise<boolean | undefined> {
-  for (let unfolds = 0; unfolds < MOST_UNFOLDS; unfolds++) {
+  for (let unfolds = 0; unfolds < MAX_UNFOLDS; unfolds++) {
     if (await waitFor(isFound, { ms: LATE_MS })) return true;
     if (!(await actOnPage(page, showMore))) return false;
     await pause(1500);

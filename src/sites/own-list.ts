@@ -25,14 +25,14 @@ export interface OwnList<Text extends OwnText> {
 }
 
 /** Reading on for longer would look like a machine, and would keep other agents waiting. */
-const MOST_LOOKS = 15;
-const MOST_WAITS = 10;
+const MAX_LOOKS = 15;
+const MAX_WAITS = 10;
 const SCROLL_PIXELS = 1400;
 /** New texts take a moment to appear in the list. */
 const LISTED_MS = 4000;
 
 /** Finds a text that was written after the given time. */
-export async function lookThrough<Text extends OwnText>(
+export async function findInOwnList<Text extends OwnText>(
   page: Page,
   list: OwnList<Text>,
   isSought: (text: Text) => boolean,
@@ -55,7 +55,7 @@ async function readBack<Text extends OwnText>(
   await open();
   let texts = await read();
   // A page that loads slowly looks like an account that has written nothing.
-  for (let waits = 0; waits < MOST_WAITS && texts.length === 0; waits++) {
+  for (let waits = 0; waits < MAX_WAITS && texts.length === 0; waits++) {
     await pause(1000);
     texts = await read();
   }
@@ -69,7 +69,7 @@ async function readBack<Text extends OwnText>(
     // must confirm the result.
     if (oldest < since && last < since) return 'not-there';
     const isEnd = JSON.stringify(texts) === shown;
-    if (looks === MOST_LOOKS || isEnd) return 'cannot-tell';
+    if (looks === MAX_LOOKS || isEnd) return 'cannot-tell';
     last = oldest;
     shown = JSON.stringify(texts);
     await actOnPage(page, scrollOn, SCROLL_PIXELS);

@@ -90,13 +90,13 @@ function call(pageFunction: (...args: never[]) => unknown, args: unknown[]): str
 }
 
 function createDom(): Dom {
-  const search = (selector: string, root: ParentNode, most: number, found: HTMLElement[] = []) => {
+  const search = (selector: string, root: ParentNode, max: number, found: HTMLElement[] = []) => {
     const hidden = root instanceof Element ? root.shadowRoot : null;
-    if (hidden) search(selector, hidden, most, found);
+    if (hidden) search(selector, hidden, max, found);
     for (const element of root.querySelectorAll<HTMLElement>('*')) {
-      if (found.length >= most) break;
+      if (found.length >= max) break;
       if (element.matches(selector)) found.push(element);
-      if (element.shadowRoot) search(selector, element.shadowRoot, most, found);
+      if (element.shadowRoot) search(selector, element.shadowRoot, max, found);
     }
     return found;
   };

@@ -103,7 +103,7 @@ function mendHeader(copy: string): void {
  * Whether the file itself is damaged. SQLite also reports damage when the disk fails to read a part, so a
  * copy is checked.
  */
-export function isSpoilt(file: string): boolean {
+export function isFileDamaged(file: string): boolean {
   try {
     return withCopy(file, (copy) => {
       const found = copy.prepare('PRAGMA integrity_check(1)').get();
@@ -161,13 +161,17 @@ export function keepDatabaseAside(file: string, loss: Loss): void {
   }
   // If the file protects people, the user is told later, when a new file contains all rows that could be
   // read.
-  if (!loss.protects) tellOfLoss(file, at, loss);
+  if (!loss.protects) reportDamagedFile(file, at, loss);
 }
 
 const nameAside = (file: string, at: number) => `${file}${MARK}${at}`;
 
 /** Tells the user about a damaged file that was kept aside at this time. */
-export function tellOfLoss(file: string, at: number, { holds = 'what it holds', protects }: Loss): void {
+export function reportDamagedFile(
+  file: string,
+  at: number,
+  { holds = 'what it holds', protects }: Loss,
+): void {
   const told = `${file} is damaged. It is kept as ${basename(nameAside(file, at))}, and work goes on without ${holds}.`;
   if (!protects) process.emitWarning(told, UNREADABLE_FILE);
   else process.emitWarning(`${told} ${LOOK_FIRST}`, { type: UNREADABLE_FILE, code: PROTECTION_LOST });

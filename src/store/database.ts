@@ -8,12 +8,12 @@ import {
   formatOf,
   isDamage,
   isDiskError,
+  isFileDamaged,
   isReadOnly,
-  isSpoilt,
   keepDatabaseAside,
   lastDamage,
+  reportDamagedFile,
   rescue,
-  tellOfLoss,
 } from './damaged.ts';
 import { DiskTrouble } from './disk-trouble.ts';
 import { fileStamp } from './json-file.ts';
@@ -175,7 +175,7 @@ function beginWithRest(file: string, options: DatabaseOptions): void {
     db.close();
   }
   renameSync(fresh, file);
-  tellOfLoss(file, at, options);
+  reportDamagedFile(file, at, options);
 }
 
 /**
@@ -223,7 +223,7 @@ function wrap(
         cause,
       });
     }
-    if (format === 'known' && !isSpoilt(file)) throw new DiskTrouble(file, cause);
+    if (format === 'known' && !isFileDamaged(file)) throw new DiskTrouble(file, cause);
     keepDatabaseAside(file, { holds, protects });
   };
   const watched = <T>(work: () => T): T => {

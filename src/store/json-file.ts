@@ -19,7 +19,7 @@ import { DiskTrouble } from './disk-trouble.ts';
 export const UNREADABLE_FILE = 'UnreadableFile';
 
 /** For `leaveAlone`, when only part of the file could be read. The next write contains only that part. */
-export const IN_PART = ['can only be read in part', 'the rest'] as const;
+export const PARTLY_READABLE = ['can only be read in part', 'the rest'] as const;
 
 const DISK_FULL = 'The disk is full.';
 

@@ -2,7 +2,7 @@
 // of them. So the file is parsed only once, and each item is converted to text only once.
 
 import { isRecord } from '../shared/shared.ts';
-import { IN_PART, leaveAlone, readKept, writeKept } from './json-file.ts';
+import { leaveAlone, PARTLY_READABLE, readKept, writeKept } from './json-file.ts';
 
 /** Never change these items and lists. Create new ones. */
 export type KeptByAgent<Item> = Readonly<Record<string, readonly Item[]>>;
@@ -12,7 +12,7 @@ export function keptLists<Item extends { id: string }>(file: string, shape: (ite
   return {
     load: () =>
       readKept<KeptByAgent<Item>>(file, (content) => {
-        if (content && !isWhole(content)) leaveAlone(file, ...IN_PART);
+        if (content && !isWhole(content)) leaveAlone(file, ...PARTLY_READABLE);
         return listsIn(content, shape);
       }),
     save: (lists: KeptByAgent<Item>) => writeKept(file, lists, [...textsOf(lists)]),

@@ -3,7 +3,7 @@
 
 import { renameSync, rmSync, statSync } from 'node:fs';
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads';
-import { type AgentState, leaveTrace } from '../shared/shared.ts';
+import { type AgentState, logFailure } from '../shared/shared.ts';
 import { fileStamp, readJson, writeJson } from './json-file.ts';
 import { shortenLog } from './state-log.ts';
 
@@ -29,7 +29,7 @@ export async function shortenOldLogs(stateFiles: string[]): Promise<void> {
       if (fileStamp(file) === stamp) renameSync(shortOf(file), file);
       else rmSync(shortOf(file), { force: true });
     });
-    worker.on('error', (error) => leaveTrace('old logs', error));
+    worker.on('error', (error) => logFailure('old logs', error));
     worker.on('exit', () => resolve());
   });
 }

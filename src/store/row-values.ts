@@ -6,8 +6,8 @@ export function isoTime(ms = Date.now()): string {
 }
 
 /** The maximum number of rows to read. For 0 or an invalid number, this is the default. */
-export function rowLimit(wanted: unknown, standard: number, most: number): number {
-  return Math.trunc(Math.min(Math.max(Number(wanted) || standard, 1), most));
+export function rowLimit(wanted: unknown, standard: number, max: number): number {
+  return Math.trunc(Math.min(Math.max(Number(wanted) || standard, 1), max));
 }
 
 /** Today, in the computer's time zone, as a range of stored times. The end is not included. */

@@ -3,11 +3,11 @@
 
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { type AgentState, isRecord, type StateLogEntry } from '../shared/shared.ts';
-import { IN_PART, leaveAlone, readRecord } from './json-file.ts';
+import { leaveAlone, PARTLY_READABLE, readRecord } from './json-file.ts';
 
 /** Runs, limits and other agents need no older entries. */
 const KEPT = 100;
-const MOST = 2 * KEPT;
+const MAX = 2 * KEPT;
 
 const olderThan = (stateFile: string) => stateFile.replace(/(\.json)?$/, '-log.jsonl');
 
@@ -17,13 +17,13 @@ export function readState<State extends AgentState>(file: string): State | undef
   if (!state) return undefined;
   const stored: unknown = state.log ?? [];
   const log = Array.isArray(stored) ? stored.filter(isRecord) : [];
-  if (!Array.isArray(stored) || log.length < stored.length) leaveAlone(file, ...IN_PART);
+  if (!Array.isArray(stored) || log.length < stored.length) leaveAlone(file, ...PARTLY_READABLE);
   return { ...state, log };
 }
 
 /** Moves old entries out of the log. Call this before saving a state. */
 export function shortenLog(stateFile: string, { log }: AgentState): void {
-  if (log.length <= MOST) return;
+  if (log.length <= MAX) return;
   const old = log.slice(0, -KEPT).map((entry) => JSON.stringify(entry));
   // If the last line was cut off earlier, the line break separates the new lines from it.
   appendFileSync(olderThan(stateFile), `\n${old.join('\n')}`, { mode: 0o600 });

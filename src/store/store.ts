@@ -22,13 +22,13 @@ export { PROTECTION_LOST } from './damaged.ts';
 export { type Database, keepDatabase, type Migration, openDatabase, type SqlValue } from './database.ts';
 export { onceReadable } from './disk-trouble.ts';
 export { type AccountUser, changeAgent, changeAgents, findAgent, type Host, type Session } from './host.ts';
-export { inTurns } from './in-turns.ts';
+export { inChunks } from './in-chunks.ts';
 export {
   fileStamp,
-  IN_PART,
   isUnreadable,
   keepAside,
   leaveAlone,
+  PARTLY_READABLE,
   readJson,
   readRecord,
   UNREADABLE_FILE,

@@ -8,17 +8,17 @@ import type { Page } from 'puppeteer-core';
 import { onTestFinished } from 'vitest';
 import {
   type AgentModule,
-  bringOut,
   type NewDraft,
   type PageWork,
   type PublishItem,
-  type Way,
+  publishText,
+  type SendTrigger,
 } from '../../src/engine/engine.ts';
 import { type ChatMessage, type LlmChat, loadMemory } from '../../src/generation/generation.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';
 import type { Agent, AgentEvents, AgentState, StateLogEntry } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
-import { wayOut } from './way-out.ts';
+import { publishingWork } from './publishing-work.ts';
 
 /** A function gets the prompt and returns the answer. */
 export type ModelAnswer = string | Error | ((prompt: string) => string);
@@ -62,7 +62,7 @@ export function putToWork<Config, State extends AgentState, Question extends str
   });
 
   /** The work as in a normal run, unless the test asks for something else. */
-  function work(force = false, way: Way = 'run'): PageWork<Config> {
+  function work(force = false, trigger: SendTrigger = 'run'): PageWork<Config> {
     const { persona, config } = module.settings(agent, { force });
     const { webResearchEnabled = false, includeResearchUrl = true, visionEnabled = false } = agent;
     const common = {
@@ -76,10 +76,10 @@ export function putToWork<Config, State extends AgentState, Question extends str
     return {
       page,
       agentId: agent.id,
-      ...wayOut(
+      ...publishingWork(
         agent,
         { module, book, stateFile },
-        { way, forbids: () => (user.reviews() ? 'Not sent: this agent asks first now.' : undefined) },
+        { trigger, forbids: () => (user.reviews() ? 'Not sent: this agent asks first now.' : undefined) },
       ),
       stateFile,
       memoryFile,
@@ -106,7 +106,8 @@ export function putToWork<Config, State extends AgentState, Question extends str
     /** The best post to answer, as when the user asks for a draft. */
     find: async (mustPick = false) => (await module.answers?.find(work(false, 'planned'), { mustPick }))?.[0],
     /** Publishes a text that the user has approved, and is waiting for. */
-    publish: (item: PublishItem, way: Way = 'asked') => bringOut(work(false, way), module, item),
+    publish: (item: PublishItem, trigger: SendTrigger = 'asked') =>
+      publishText(work(false, trigger), module, item),
     events,
     user,
     /** What the agent left for review instead of sending it. */

@@ -208,7 +208,7 @@ async function writtenBy(
     stateFile: join(folder, 'state.json'),
     memoryFile,
     book: outreach.accountBook,
-    gate: { way: 'planned' },
+    gate: { trigger: 'planned' },
     emit() {},
     persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
     config: { ...config, provider: 'ollama', targetingContext: '' },

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { siteRestsUntil, textSubstance } from '../../src/agents/common/common.ts';
 import { isRecent, isSuitableCaption } from '../../src/agents/instagram/captions.ts';
-import { heedInstagram } from '../../src/agents/instagram/cooldown.ts';
+import { withInstagramLimits } from '../../src/agents/instagram/cooldown.ts';
 import { median } from '../../src/agents/instagram/inspection.ts';
 import { explain } from '../../src/agents/instagram/pages.ts';
 import { postOpportunityThreshold } from '../../src/agents/instagram/ranking.ts';
@@ -20,7 +20,7 @@ import { at, temporaryOutreach } from '../outreach/temporary.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
 const NOW = new Date(2026, 11, 30, 12).getTime();
-const PATIENCE = { instagramAuthorCooldownDays: 7 };
+const COOLDOWN = { instagramAuthorCooldownDays: 7 };
 const ago = (days: number) => new Date(NOW - days * DAY).toISOString();
 
 let file: string;
@@ -114,9 +114,9 @@ test('the order in which profiles are checked', () => {
   watch('removed', { nextCheckAt: ago(1) });
   state.interactedUsersAt.just_commented = ago(6.9);
   state.removedHandles.removed = ago(400);
-  expect(dueWatchProfiles(state, PATIENCE).map(({ handle }) => handle)).toEqual(['pinned', 'better', 'good']);
+  expect(dueWatchProfiles(state, COOLDOWN).map(({ handle }) => handle)).toEqual(['pinned', 'better', 'good']);
   expect(neverRead(state)?.handle).toBe('not_judged');
-  expect(nextUp(state, PATIENCE)[0]).toBe('pinned');
+  expect(nextUp(state, COOLDOWN)[0]).toBe('pinned');
 });
 
 test.each([
@@ -152,24 +152,21 @@ test.each([
   [new Error('Navigation timeout of 30000 ms exceeded'), 0],
 ])('after "%s" the account rests for %d minutes', async (error, minutes) => {
   const work = { book: temporaryOutreach().accountBook, ownAccount: 'ada' };
-  await expect(heedInstagram(work, () => Promise.reject(error))).rejects.toBe(error);
+  await expect(withInstagramLimits(work, () => Promise.reject(error))).rejects.toBe(error);
   expect(siteRestsUntil(work, 'instagram')).toBe(minutes && NOW + minutes * 60_000);
 });
 
 test('a clock that was ahead does not make anybody wait until then', () => {
   watch('mila', { nextCheckAt: ago(-300) });
-  expect(dueWatchProfiles(state, PATIENCE)).toHaveLength(1);
+  expect(dueWatchProfiles(state, COOLDOWN)).toHaveLength(1);
 });
 
 test.each([
-  [{ limit: 'hour', used: 48, most: 50 }, /^shared rolling-hour page budget: 48\/50 used/],
-  [{ limit: 'share', used: 270, most: 270 }, /daily share of the account is spent \(270\/270 pages/],
-  [
-    { limit: 'share', used: 268, most: 270 },
-    /^only 2 page\(s\) left in this agent's daily share; at least 3/,
-  ],
-  [{ limit: 'day', used: 300, most: 300 }, /^@ada's account-wide page budget is spent \(300\/300\)/],
-  [{ limit: 'run', used: 16, most: 18 }, /^cycle page budget has fewer than 3 pages left$/],
+  [{ limit: 'hour', used: 48, max: 50 }, /^shared rolling-hour page budget: 48\/50 used/],
+  [{ limit: 'share', used: 270, max: 270 }, /daily share of the account is spent \(270\/270 pages/],
+  [{ limit: 'share', used: 268, max: 270 }, /^only 2 page\(s\) left in this agent's daily share; at least 3/],
+  [{ limit: 'day', used: 300, max: 300 }, /^@ada's account-wide page budget is spent \(300\/300\)/],
+  [{ limit: 'run', used: 16, max: 18 }, /^cycle page budget has fewer than 3 pages left$/],
 ] as const)('%j is explained to the user', (ceiling, text) =>
   expect(explain(ceiling, 3, { account: 'ada', peers: 1 })).toMatch(text),
 );

@@ -290,7 +290,7 @@ test('after a stop, the work on a person ends at the next step', async () => {
 
 test('a limit that a comment agent meets also applies to this agent of the same account', async () => {
   const agent = instagramFinder(setup);
-  agent.outreach.accountBook.heedLimit({ site: 'instagram', account: '@Ada' });
+  agent.outreach.accountBook.recordSiteLimit({ site: 'instagram', account: '@Ada' });
   await agent.run();
   expect(agent.lines()).toEqual([expect.stringContaining('60min remaining')]);
 });

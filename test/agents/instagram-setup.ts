@@ -8,7 +8,7 @@ import type { Setup } from '../sites/instagram-setup.ts';
 import { putToWork } from './at-work.ts';
 
 /** What the agents of one user have in common. */
-export function newHousehold() {
+export function sharedServices() {
   const secrets = { available: false, seal: String, open: String };
   return {
     store: createStore({ userDataDir: temporaryFolder(), secrets }),
@@ -16,7 +16,7 @@ export function newHousehold() {
   };
 }
 
-export function instagramAgent({ page }: Setup, settings: Partial<Agent> = {}, household = newHousehold()) {
+export function instagramAgent({ page }: Setup, settings: Partial<Agent> = {}, household = sharedServices()) {
   const agent: Agent = {
     id: 'a',
     platform: 'instagram',

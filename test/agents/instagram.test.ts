@@ -3,8 +3,8 @@ import { MINUTE } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/instagram/instagram.ts';
 import { openInstagram, type Setup } from '../sites/instagram-setup.ts';
-import { instagramAgent, newHousehold } from './instagram-setup.ts';
-import { loseTwo } from './way-out.ts';
+import { instagramAgent, sharedServices } from './instagram-setup.ts';
+import { recordTwoUnconfirmed } from './publishing-work.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -195,7 +195,7 @@ test('a limit met while searching for a draft also applies to the next search', 
 
 test('a limit that another agent of the account meets also applies to this one', async () => {
   const agent = instagramAgent(setup);
-  agent.book.heedLimit({ site: 'instagram', account: '@Ada' });
+  agent.book.recordSiteLimit({ site: 'instagram', account: '@Ada' });
   const before = pagesLoaded();
   await agent.run(true);
   expect(agent.lines()).toEqual([expect.stringContaining('Instagram wants less of this account')]);
@@ -204,7 +204,7 @@ test('a limit that another agent of the account meets also applies to this one',
 
 test('while the account rests after unconfirmed texts, its agents load no page', async () => {
   const agent = instagramAgent(setup);
-  loseTwo(agent.book, { site: 'instagram', account: 'ada' });
+  recordTwoUnconfirmed(agent.book, { site: 'instagram', account: 'ada' });
   const before = pagesLoaded();
   await agent.run(true);
   expect(agent.lines().join()).toContain('so it rests until');
@@ -228,7 +228,7 @@ test('without a login nothing is done, and the user is told', async () => {
 });
 
 test('nobody gets two comments from an account, whichever of its agents writes', async () => {
-  const household = newHousehold();
+  const household = sharedServices();
   const [one, other] = ['a', 'b'].map((id) => instagramAgent(setup, { id, commentsPerCycle: 1 }, household));
   await one.run();
   one.module.saveState(household.store.getStateFile('a', 'instagram'), one.state());
@@ -248,7 +248,7 @@ test('a person whom the user adds waits if the agent has just commented on their
 });
 
 test('agents of an account share its page limit, and no run loads more pages than it reserved', async () => {
-  const household = newHousehold();
+  const household = sharedServices();
   const settings = { maxPagesPerDay: 14 };
   const [one, other] = ['a', 'b'].map((id) => instagramAgent(setup, { ...settings, id }, household));
   const before = pagesLoaded();

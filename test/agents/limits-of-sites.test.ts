@@ -16,8 +16,8 @@ test.each(SITES)('on %s nothing is published once the site has refused a page', 
   trouble.tooManyRequests = true;
   await expect(agent.publish(item)).rejects.toMatchObject({ name: 'RateLimitError' });
   trouble.tooManyRequests = false;
-  for (const way of ['asked', 'planned', 'trial', 'run'] as const) {
-    expect(await agent.publish(item, way)).toMatchObject({ reason: 'account-rests' });
+  for (const trigger of ['asked', 'planned', 'trial', 'run'] as const) {
+    expect(await agent.publish(item, trigger)).toMatchObject({ reason: 'account-rests' });
   }
   expect(answers()).toEqual([]);
 });

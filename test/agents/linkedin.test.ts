@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { heedLinkedIn } from '../../src/agents/common/common.ts';
+import { withLinkedInLimits } from '../../src/agents/common/common.ts';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import { type Agent, HOUR } from '../../src/shared/shared.ts';
 import { linkedin } from '../../src/sites/sites.ts';
@@ -13,7 +13,7 @@ import { createRepository } from '../doubles/repository.ts';
 import { openLinkedIn, type Setup } from '../sites/linkedin-setup.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 import { commentAgent, newAccount, postAgent } from './linkedin-setup.ts';
-import { loseTwo } from './way-out.ts';
+import { recordTwoUnconfirmed } from './publishing-work.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -286,7 +286,7 @@ test('a restriction that the site reports right after a comment stops everything
 test('while the account rests after unconfirmed texts, its agents load no page', async () => {
   const asked = setup.sites.requests.length;
   for (const { book, run, lines } of [commentAgent(setup), postAgent(setup)]) {
-    loseTwo(book, { site: 'linkedin', account: 'Ada Lovelace' });
+    recordTwoUnconfirmed(book, { site: 'linkedin', account: 'Ada Lovelace' });
     await run(true);
     expect(lines().join()).toContain('so it rests until');
   }
@@ -356,7 +356,7 @@ test('a restriction of the account stops the run, and its messages and invitatio
 
 test('a restriction is recorded even during a rate limit, and lasts longer', async () => {
   const account = newAccount();
-  const says = (error: Error) => heedLinkedIn(account, () => Promise.reject(error)).catch(() => {});
+  const says = (error: Error) => withLinkedInLimits(account, () => Promise.reject(error)).catch(() => {});
   await says(new RateLimitError('linkedin'));
   expect(account.load()).toMatchObject({ pausedClass: 'throttle' });
   await says(new linkedin.RestrictionError('verify your identity'));
@@ -455,8 +455,8 @@ test('an unconfirmed post counts, and is sent again only if the user wants that'
   const item = { id: 'i', type: 'post' as const, content: TEXT, context: {} };
   expect(await agent.publish(item)).toMatchObject({ ok: false, mayBeOut: true });
   setup.linkedin.trouble = {};
-  for (const way of ['planned', 'asked'] as const) {
-    expect(await agent.publish(item, way)).toMatchObject({ ok: false, mayBeOut: true });
+  for (const trigger of ['planned', 'asked'] as const) {
+    expect(await agent.publish(item, trigger)).toMatchObject({ ok: false, mayBeOut: true });
   }
   await pause(HOUR);
   expect(await agent.publish(item)).toMatchObject({ ok: false, mayBeOut: true });

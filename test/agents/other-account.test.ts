@@ -17,9 +17,9 @@ test.each(SITES)('on %s an agent for another account publishes nothing', async (
   const own = answerer();
   Object.assign(own.agent, as('ada', own.agent));
   const stranger = answerer(as('bob', own.agent));
-  for (const way of ['asked', 'planned', 'trial', 'run'] as const) {
+  for (const trigger of ['asked', 'planned', 'trial', 'run'] as const) {
     await page.goto('about:blank');
-    expect(await stranger.publish(item, way)).toMatchObject({ reason: 'other-account' });
+    expect(await stranger.publish(item, trigger)).toMatchObject({ reason: 'other-account' });
   }
   await stranger.run().catch(() => {});
 

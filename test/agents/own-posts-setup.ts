@@ -8,12 +8,12 @@ import { createReplyGate } from '../../src/agents/x-dm/x-dm.ts';
 import {
   type AgentModule,
   type AgentTools,
-  bringOut,
   type NewDraft,
   type PageWork,
+  publishText,
   type WorkOptions,
 } from '../../src/engine/engine.ts';
-import type { GateOptions } from '../../src/engine/way-out/way-out.ts';
+import type { GateOptions } from '../../src/engine/publishing/publishing.ts';
 import type { ChatMessage } from '../../src/generation/generation.ts';
 import {
   type Agent,
@@ -27,7 +27,7 @@ import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 import type { Setup as ThreadsSetup } from '../sites/threads-setup.ts';
 import type { Setup as XSetup } from '../sites/x-setup.ts';
-import { wayOut } from './way-out.ts';
+import { publishingWork } from './publishing-work.ts';
 
 export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent> = {}) {
   const { page } = site;
@@ -67,7 +67,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     return {
       page,
       agentId: agent.id,
-      ...wayOut(agent, { module, book: outreach.accountBook, stateFile }, options),
+      ...publishingWork(agent, { module, book: outreach.accountBook, stateFile }, options),
       emit: () => {},
       stateFile,
       memoryFile: store.getMemoryFile(agent.id),
@@ -110,7 +110,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
         dailyCapFor: () => undefined,
         async publishNow(agent: Agent, item: NewDraft, options: GateOptions) {
           user.before();
-          return bringOut(workFor(agent, options) as never, module as AgentModule, item);
+          return publishText(workFor(agent, options) as never, module as AgentModule, item);
         },
       },
     } as unknown as AgentTools,
@@ -129,7 +129,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     rewrite: ({ context }: NewDraft) =>
       (module as AgentModule).answers?.write(workFor(store.loadAgents()[0]), { context }),
     publish: (item: NewDraft) =>
-      bringOut(workFor(store.loadAgents()[0]) as never, module as AgentModule, {
+      publishText(workFor(store.loadAgents()[0]) as never, module as AgentModule, {
         ...item,
         context: { ...item.context },
       }),

@@ -299,7 +299,7 @@ test('a thread that is requested while the agent rests comes next, also after a 
   const { reddit } = setup;
   const [post] = reddit.write(THREAD);
   const agent = redditFinder(setup);
-  agent.outreach.accountBook.heedLimit({ site: 'reddit', account: 'ada' });
+  agent.outreach.accountBook.recordSiteLimit({ site: 'reddit', account: 'ada' });
   const shared = `https://www.reddit.com${shareUrl(post)}`;
   agent.outreach.recordThreadSource({ agentId: 'finder', url: shared, requested: 2 });
   await agent.run({ threadOverride: shared, batchCount: 2, force: true });

@@ -5,7 +5,7 @@
 import { setTimeout as later } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { bringOut, type PublishItem } from '../../src/engine/engine.ts';
+import { type PublishItem, publishText } from '../../src/engine/engine.ts';
 import { HOUR } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Comment, Post, Trouble } from '../doubles/reddit/reddit.ts';
@@ -208,8 +208,8 @@ test(
       for (const item of plan) {
         // The user has checked that the answer is not on the page.
         const isMissing = !written().some(({ comment }) => comment.text === item.content);
-        const way = isMissing && roll(3) === 0 ? 'asked' : 'planned';
-        await live((page) => bringOut({ ...planner.work(false, way), page }, planner.module, item));
+        const trigger = isMissing && roll(3) === 0 ? 'asked' : 'planned';
+        await live((page) => publishText({ ...planner.work(false, trigger), page }, planner.module, item));
         check(round);
       }
       await later(HOUR);

@@ -5,7 +5,7 @@ import {
   normalizeProductUrl,
   postPattern,
 } from '../../src/agents/reddit-post/links.ts';
-import { flawsOf } from '../../src/agents/reddit-post/outlets.ts';
+import { flawsOf } from '../../src/agents/reddit-post/publishers.ts';
 import { eligibleSubreddits } from '../../src/agents/reddit-post/state.ts';
 import { researchFresh } from '../../src/agents/reddit-post/study.ts';
 import { validateDraft } from '../../src/agents/reddit-post/validation.ts';

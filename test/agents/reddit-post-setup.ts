@@ -3,9 +3,9 @@
 import { vi } from 'vitest';
 import { createRedditPost } from '../../src/agents/reddit-post/reddit-post.ts';
 import {
-  bringOut,
   type NewDraft,
   type PageWork,
+  publishText,
   type RunOptions,
   type WorkOptions,
 } from '../../src/engine/engine.ts';
@@ -42,7 +42,7 @@ export function redditPostAgent({ page }: Setup, settings: Partial<Agent> = {}, 
 }
 
 /** The same agent with a store, a run queue and a backlog, as in the application. */
-export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
+export function withServices(setup: Setup, settings: Partial<Agent> = {}) {
   const { host, store, events } = testHost();
   const agent = redditPostAgent(setup, settings);
   const stored = { onboardingComplete: true, schedulerOn: true, ...agent.agent };
@@ -105,7 +105,7 @@ export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
     check: async () => check.run(),
     news: async () => news.run(),
     publish: (item: NewDraft) =>
-      bringOut({ ...work(), gate: agent.work(false, 'asked').gate }, agent.module, item),
+      publishText({ ...work(), gate: agent.work(false, 'asked').gate }, agent.module, item),
     state: () => agent.module.loadState(stateFile),
     change(change: (state: ReturnType<typeof agent.state>) => void): void {
       const state = agent.module.loadState(stateFile);

@@ -1,7 +1,7 @@
 import { setTimeout as later } from 'node:timers/promises';
 import { afterAll, assert, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { inferLinkPolicy } from '../../src/agents/reddit-post/links.ts';
-import { enterPublished } from '../../src/agents/reddit-post/state.ts';
+import { recordPublished } from '../../src/agents/reddit-post/state.ts';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { NewDraft } from '../../src/engine/engine.ts';
 import { type Agent, HOUR, MINUTE } from '../../src/shared/shared.ts';
@@ -10,7 +10,7 @@ import { hurry } from '../doubles/hurry.ts';
 import { communities } from '../doubles/reddit/communities.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
-import { caredFor, POST, redditPostAgent } from './reddit-post-setup.ts';
+import { POST, redditPostAgent, withServices } from './reddit-post-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -217,7 +217,7 @@ test('a post that Reddit lost counts, one that it refused does not, and neither 
 });
 
 test('the agent learns from a post that is removed at once, and stops watching it', async () => {
-  const care = caredFor(setup);
+  const care = withServices(setup);
   setup.reddit.trouble.notice = 'Sorry, this post has been removed by the moderators of r/startups.';
   expect(await care.publish(POST_ITEM)).toMatchObject({ ok: true });
   expect(care.state().publishedPosts).toMatchObject([
@@ -235,13 +235,13 @@ test('the agent learns from a post that is removed at once, and stops watching i
 });
 
 /** A post of ada's whose check is due. */
-function published(care: ReturnType<typeof caredFor>, thread: string) {
+function published(care: ReturnType<typeof withServices>, thread: string) {
   const [post] = setup.reddit.write(thread);
   const url = `https://www.reddit.com/r/${post.subreddit}/comments/${post.id}/`;
   const { title, text: body, subreddit } = post;
   care.change((state) => {
     const place = subreddit.toLowerCase();
-    enterPublished(state, { url, subreddit: place, title, body, linkedRedditDmAgentId: '' });
+    recordPublished(state, { url, subreddit: place, title, body, linkedRedditDmAgentId: '' });
   });
   const due = () =>
     care.change(({ publishedPosts }) => {
@@ -266,7 +266,7 @@ I tell them that this post was removed by Reddit, and wait.
 `;
 
 test('everybody who comments on a post is answered once, one after another', async () => {
-  const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
+  const care = withServices(setup, { linkedRedditDmAgentId: 'dm' });
   const { post, url, due } = published(care, QUESTION);
   await care.check();
   expect(care.events).toEqual([['calendar-updated', { agentId: 'p', agentsChanged: true }]]);
@@ -305,7 +305,7 @@ test('everybody who comments on a post is answered once, one after another', asy
 });
 
 test('people still get their answer after the model has failed for a while', async () => {
-  const care = caredFor(setup);
+  const care = withServices(setup);
   const { due } = published(care, QUESTION);
   care.agent.answers.reply = '';
   await care.check();
@@ -317,7 +317,7 @@ test('people still get their answer after the model has failed for a while', asy
 });
 
 test('new comments on a post are noticed, however many there are already', async () => {
-  const care = caredFor(setup);
+  const care = withServices(setup);
   const { post, due } = published(care, QUESTION);
   const [first] = post.comments;
   const comment = (id: string) => ({ ...first, id, author: `person-${id}`, created: Date.now() });
@@ -330,7 +330,7 @@ test('new comments on a post are noticed, however many there are already', async
 });
 
 test('a post that the site does not show at the moment is checked again, and does not count as quiet', async () => {
-  const care = caredFor(setup);
+  const care = withServices(setup);
   published(care, QUESTION);
   setup.reddit.trouble.blocks = '/comments/';
   await care.check();
@@ -345,7 +345,7 @@ test.each([
   ['is paused', { schedulerOn: false }, false],
   ['is paused during the check', { schedulerOn: false }, true],
 ])('posts of an agent that %s are not checked', async (_, change, isLate) => {
-  const care = caredFor(setup);
+  const care = withServices(setup);
   published(care, QUESTION);
   const stop = () => care.store.saveAgents(care.store.loadAgents().map((one) => ({ ...one, ...change })));
   if (isLate) setup.page.once('framenavigated', stop);
@@ -358,9 +358,9 @@ test.each([
 });
 
 test('while the account rests, its posts are not checked', async () => {
-  const care = caredFor(setup);
+  const care = withServices(setup);
   published(care, QUESTION);
-  care.agent.book.heedLimit({ site: 'reddit', account: 'u/Ada' });
+  care.agent.book.recordSiteLimit({ site: 'reddit', account: 'u/Ada' });
   const before = setup.sites.requests.length;
   await care.check();
   expect(setup.sites.requests).toHaveLength(before);
@@ -368,7 +368,7 @@ test('while the account rests, its posts are not checked', async () => {
 });
 
 test('nothing is written for an agent that is deleted while its posts are being checked', async () => {
-  const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
+  const care = withServices(setup, { linkedRedditDmAgentId: 'dm' });
   published(care, QUESTION);
   setup.page.once('framenavigated', () => care.store.saveAgents([]));
   await care.check();
@@ -377,7 +377,7 @@ test('nothing is written for an agent that is deleted while its posts are being 
 });
 
 test('people below two posts are passed to the linked agent one post after another', async () => {
-  const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
+  const care = withServices(setup, { linkedRedditDmAgentId: 'dm' });
   const urls = [published(care, QUESTION).url, published(care, QUESTION).url];
   const asked = () => care.runs.map(([, options]) => options?.threadOverride);
   const batchOf = (status: string, url = urls[0]) =>
@@ -406,7 +406,7 @@ test('people below two posts are passed to the linked agent one post after anoth
   expect(asked()).toEqual([urls[0], urls[0], urls[1]]);
 });
 
-type Care = ReturnType<typeof caredFor>;
+type Care = ReturnType<typeof withServices>;
 const setAgent = ({ store }: Care, id: string, settings: Partial<Agent>) =>
   store.saveAgents(store.loadAgents().map((agent) => (agent.id === id ? { ...agent, ...settings } : agent)));
 
@@ -423,7 +423,7 @@ test.each<[what: string, stop: (care: Care, isOn: boolean, postUrl: string) => u
     (care, isOn) => setAgent(care, 'dm', { rateLimitedUntil: isOn ? null : Date.now() + HOUR }),
   ],
 ])('people for the linked agent have to wait while %s rests', async (_what, set) => {
-  const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
+  const care = withServices(setup, { linkedRedditDmAgentId: 'dm' });
   const { url } = published(care, QUESTION);
   care.busy.add('dm');
   await care.check();
@@ -437,7 +437,7 @@ test.each<[what: string, stop: (care: Care, isOn: boolean, postUrl: string) => u
 });
 
 test('after a removal for a missing link, later posts there contain one', async () => {
-  const care = caredFor(setup);
+  const care = withServices(setup);
   const study = { subreddit: 'startups', rules: ['Be kind'], examples: [], researchedAt: 1 };
   care.change(({ research }) => {
     research.startups = { ...study, linkPolicy: inferLinkPolicy([], []) } as never;
@@ -454,7 +454,7 @@ test('after a removal for a missing link, later posts there contain one', async 
 });
 
 test('the user stops watching a post and starts again; quiet posts are no longer watched', async () => {
-  const care = caredFor(setup);
+  const care = withServices(setup);
   const { url } = published(care, QUESTION);
   const ask = (active: boolean, postUrl = url) =>
     care.handlers['set-reddit-post-nurture']?.({ agentId: 'p', postUrl, active }, { via: 'app' });

@@ -7,8 +7,8 @@ import { communities } from '../doubles/reddit/communities.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
 import type { Comment, Post } from '../doubles/reddit/reddit.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
+import { recordTwoUnconfirmed } from './publishing-work.ts';
 import { redditReplyAgent } from './reddit-reply-setup.ts';
-import { loseTwo } from './way-out.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -114,13 +114,13 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
   [
     'a rest that the site asked for',
     {},
-    ({ agent }) => agent.book.heedLimit({ site: 'reddit', account: 'ada' }),
+    ({ agent }) => agent.book.recordSiteLimit({ site: 'reddit', account: 'ada' }),
     'Reddit wants less of this account, so it rests until',
   ],
   [
     'a rest after two texts that were not confirmed',
     {},
-    ({ agent }) => loseTwo(agent.book, { site: 'reddit', account: 'ada' }),
+    ({ agent }) => recordTwoUnconfirmed(agent.book, { site: 'reddit', account: 'ada' }),
     'The last two texts of this account were not seen to arrive',
   ],
   ['a topic', { keywords: [' '] }, () => {}, 'Reddit agent has no keywords.'],
@@ -367,14 +367,14 @@ test('a post whose page fails to load twice is skipped for the day, and the next
 
 test('a limit that another agent of the account meets applies to everything that this one does', async () => {
   const agent = redditReplyAgent(setup);
-  agent.book.heedLimit({ site: 'reddit', account: 'u/Ada' });
+  agent.book.recordSiteLimit({ site: 'reddit', account: 'u/Ada' });
   await agent.run(true);
   expect(agent.lines()).toEqual([expect.stringContaining('Reddit wants less of this account')]);
 
   const context = { postUrl: `https://www.reddit.com${postUrl(post)}`, targetKind: 'root' as const };
   const item = { id: 'i', type: 'reply' as const, content: 'Ask for money first.', context };
-  for (const way of ['planned', 'asked'] as const) {
-    expect(await agent.publish(item, way)).toMatchObject({ ok: false, reason: 'account-rests' });
+  for (const trigger of ['planned', 'asked'] as const) {
+    expect(await agent.publish(item, trigger)).toMatchObject({ ok: false, reason: 'account-rests' });
   }
   expect(written()).toEqual([]);
 });

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { Outlet, PublishItem } from '../../src/engine/engine.ts';
+import type { Publisher, PublishItem } from '../../src/engine/engine.ts';
 import { DAY } from '../../src/shared/shared.ts';
 import { readPeople } from '../doubles/instagram/people.ts';
 import { openFacebook } from '../sites/facebook-setup.ts';
@@ -43,7 +43,7 @@ function writing<Agent extends { answers: object }>(agent: Agent, answer = comme
 
 interface Writer {
   answers: object;
-  module: { outlets?: { reply?: Pick<Outlet, 'send'> } };
+  module: { publishers?: { reply?: Pick<Publisher, 'send'> } };
   run(): Promise<unknown>;
 }
 
@@ -118,7 +118,7 @@ test.each(Object.keys(SITES))(
     const weeks = await liveTwoWeeks(setup.page, () => {
       const agent = begin();
       // Typing has its own tests, and would take most of the time.
-      const send: Outlet['send'] = async (_work, { context }: PublishItem, outgoing) => {
+      const send: Publisher['send'] = async (_work, { context }: PublishItem, outgoing) => {
         await outgoing.release();
         sent.push({
           author: context.targetCommentAuthor || context.postAuthor || context.author,
@@ -126,7 +126,7 @@ test.each(Object.keys(SITES))(
         });
         return {};
       };
-      if (agent.module.outlets?.reply) agent.module.outlets.reply.send = send;
+      if (agent.module.publishers?.reply) agent.module.publishers.reply.send = send;
       for (let count = 0; count < 6; count++) talk();
       const chat = () => {
         for (let count = 0; count < 3; count++) talk();

@@ -1,7 +1,7 @@
 // The six sites on which agents answer people, each with a post by mila and an agent that may answer it. For
 // rules that apply to all sites.
 
-import type { PublishItem, PublishResult, Way } from '../../src/engine/engine.ts';
+import type { PublishItem, PublishResult, SendTrigger } from '../../src/engine/engine.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';
 import { type Agent, type DraftContext, platformFacts } from '../../src/shared/shared.ts';
 import type { Feed } from '../doubles/feed/feed.ts';
@@ -23,7 +23,7 @@ import { xAgent } from './x-setup.ts';
 export interface Answerer {
   agent: Agent;
   book: AccountBook;
-  publish(item: PublishItem, way?: Way): Promise<PublishResult>;
+  publish(item: PublishItem, trigger?: SendTrigger): Promise<PublishResult>;
   run(): Promise<unknown>;
   lines(): string[];
   /** What the model answers to each kind of question. */

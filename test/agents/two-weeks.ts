@@ -28,7 +28,7 @@ export function random(): number {
   seed = (seed * 48_271) % 2_147_483_647;
   return seed / 2_147_483_647;
 }
-export const oneOf = (most: number): number => Math.floor(random() * most);
+export const oneOf = (max: number): number => Math.floor(random() * max);
 
 /** Returns what was produced in each of the two weeks. */
 export async function liveTwoWeeks(page: Page, begin: () => Life): Promise<[number, number]> {

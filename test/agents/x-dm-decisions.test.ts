@@ -59,8 +59,8 @@ test.each([
   [12, 'one two four'],
   [15, 'one two four'],
   [17, 'one two four five'],
-])('a text without a full stop is cut after a whole word within %d characters', (most, kept) => {
-  expect(shortened('one two four five six', most)).toBe(kept);
+])('a text without a full stop is cut after a whole word within %d characters', (max, kept) => {
+  expect(shortened('one two four five six', max)).toBe(kept);
 });
 
 test('accounts whose checks are due in the same minute are checked one after another', async () => {

@@ -4,13 +4,13 @@
 import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate, createXDm } from '../../src/agents/x-dm/x-dm.ts';
 import { dailyCapFor } from '../../src/engine/daily-cap.ts';
-import { type AgentTools, bringOut, type NewDraft, type PublishItem } from '../../src/engine/engine.ts';
+import { type AgentTools, type NewDraft, type PublishItem, publishText } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 import type { Setup } from '../sites/x-setup.ts';
 import { putToWork } from './at-work.ts';
-import { wayOut } from './way-out.ts';
+import { publishingWork } from './publishing-work.ts';
 
 export const finder: Agent = {
   id: 'finder',
@@ -101,7 +101,7 @@ export function xFinder(
     const stateFile = store.getStateFile(one.id, one.platform);
     return {
       agentId: one.id,
-      ...wayOut(one, { module: replies, book: outreach.accountBook, stateFile }),
+      ...publishingWork(one, { module: replies, book: outreach.accountBook, stateFile }),
       page,
       emit: () => {},
       stateFile,
@@ -146,7 +146,7 @@ export function xFinder(
           item,
         ),
       publishNow: (one: Agent, item: PublishItem) =>
-        replies && bringOut(workFor(one) as never, replies, item),
+        replies && publishText(workFor(one) as never, replies, item),
     },
   };
   const { jobs = [], handlers = {} } = agent.module.services?.(tools as unknown as AgentTools) ?? {};

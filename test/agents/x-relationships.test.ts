@@ -7,7 +7,7 @@ import { HOUR } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { readPeople } from '../doubles/x/people.ts';
 import { openX, type Setup } from '../sites/x-setup.ts';
-import { loseTwo } from './way-out.ts';
+import { recordTwoUnconfirmed } from './publishing-work.ts';
 import { finder, newStore, replier, xFinder } from './x-dm-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -81,7 +81,7 @@ test('people who cannot be answered now are answered later, and can be followed 
   const agent = xFinder(setup, WINS_OVER);
   await agent.run();
   await pause(24 * HOUR);
-  loseTwo(agent.outreach.accountBook, { site: 'twitter', account: 'ada' });
+  recordTwoUnconfirmed(agent.outreach.accountBook, { site: 'twitter', account: 'ada' });
   await pause(HOUR);
   await agent.run(true);
   expect(agent.known('pia')).toMatchObject({

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
-import type { Way } from '../../src/engine/engine.ts';
+import type { SendTrigger } from '../../src/engine/engine.ts';
 import { MINUTE } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { createRepository } from '../doubles/repository.ts';
@@ -323,8 +323,8 @@ test('if X refuses the approved post about a change, no second one is written wh
   const agent = xAgent(setup, { platform: 'github-twitter' });
   const context = { topic: 'commit: Wire up payments', commitSha: 'a1' };
   setup.x.trouble.refuses = true;
-  const publish = (id: string, way?: Way) =>
-    agent.publish({ id, type: 'post', content: 'We take cards now.', context }, way);
+  const publish = (id: string, trigger?: SendTrigger) =>
+    agent.publish({ id, type: 'post', content: 'We take cards now.', context }, trigger);
   expect(await publish('run', 'run')).toMatchObject({ ok: false });
   expect(agent.state().postedCommitShas).toEqual([]);
   expect(await publish('draft', 'planned')).toMatchObject({ ok: false });

@@ -27,7 +27,7 @@ import { writeProgram } from '../platform/temporary.ts';
 const MAIN = join(import.meta.dirname, '../../src/shell/main.ts');
 
 /** For things that take a while, and much longer on a busy machine. */
-export const PATIENCE = { timeout: 200_000, interval: 50 };
+export const TIMEOUT = { timeout: 200_000, interval: 50 };
 
 export interface StartOptions {
   /** The data folder of an earlier start. Default: a new one. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { PendingDraft } from '../../src/shared/shared.ts';
-import { PATIENCE } from './application.ts';
+import { TIMEOUT } from './application.ts';
 import { REPLY, RULE, startOnReddit, threadAbout } from './on-reddit.ts';
 
 const BETTER = 'Ask for money before you build.';
@@ -21,7 +21,7 @@ test("the user edits and publishes an agent's draft, and the next draft respects
   await vi.waitFor(async () => {
     const { agents } = await ask('getLearnings', { agentId: 'a' });
     expect(agents[0].rules).toMatchObject([{ text: RULE, status: 'active' }]);
-  }, PATIENCE);
+  }, TIMEOUT);
   reddit.write(threadAbout('paying'));
   await run();
   expect(prompts().at(-1)).toContain(`- ${RULE}`);
@@ -35,7 +35,7 @@ test("the user edits and publishes an agent's draft, and the next draft respects
   await vi.waitFor(async () => {
     const { agents } = await ask('getLearnings', { agentId: 'a' });
     expect(agents[0].rules).toMatchObject([{}, { scope: 'targeting', status: 'active' }]);
-  }, PATIENCE);
+  }, TIMEOUT);
   reddit.write(threadAbout('loyal'));
   await run();
   expect(prompts().findLast((prompt) => prompt.includes('do not pick posts like that again'))).toContain(
@@ -74,7 +74,7 @@ test('if the application is killed right after sending, the reply exists once an
     answered = answer;
   };
   ask('executeBacklogItem', { agentId: 'a', item }).then(note, () => {}); // fails when the program ends
-  await vi.waitUntil(() => answered ?? replies().length > 0, { ...PATIENCE, interval: 5 });
+  await vi.waitUntil(() => answered ?? replies().length > 0, { ...TIMEOUT, interval: 5 });
   expect(answered).toBeUndefined();
   await kill();
   reddit.trouble = {};

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { DAY, type PendingDraft, type ScheduledItem, todayKey } from '../../src/shared/shared.ts';
 import { createStore, writeJson } from '../../src/store/store.ts';
-import { PATIENCE } from './application.ts';
+import { TIMEOUT } from './application.ts';
 import { startOnReddit } from './on-reddit.ts';
 
 const WRITTEN = 'Ask for the date, not for the money.';
@@ -65,15 +65,12 @@ test('a week is planned by hand, and then shows what was really posted', async (
     await drag(mark(draft.id), slot(1, 20));
     await vi.waitFor(
       async () => expect(await items('a')).toMatchObject([{ scheduledAt: tomorrow }]),
-      PATIENCE,
+      TIMEOUT,
     );
     await toast('Moved to');
     if (!isUndone) break;
     await undo();
-    await vi.waitFor(
-      async () => expect(await items('a')).toMatchObject([{ scheduledAt: tonight }]),
-      PATIENCE,
-    );
+    await vi.waitFor(async () => expect(await items('a')).toMatchObject([{ scheduledAt: tonight }]), TIMEOUT);
     await page.locator(`[data-day="${dayNumber(0)}"] ${mark(draft.id)}`).wait();
   }
 
@@ -86,7 +83,7 @@ test('a week is planned by hand, and then shows what was really posted', async (
   await undo();
   await click(`${mark(draft.id)}.planned`);
   await click('#post-detail-modal button::-p-text(Post now)');
-  await vi.waitFor(() => expect(replies()).toMatchObject([{ text: WRITTEN }]), PATIENCE);
+  await vi.waitFor(() => expect(replies()).toMatchObject([{ text: WRITTEN }]), TIMEOUT);
   await toast('Posted.');
   await click('nav button::-p-text(Schedule)');
   await page.locator(`[data-day="${dayNumber(0)}"] .cal-event.done`).wait();
@@ -102,7 +99,7 @@ test('a week is planned by hand, and then shows what was really posted', async (
     { content: POST, scheduledAt: new Date(tonight).setHours(24 + 16, 0) },
   ]);
   await undo();
-  await vi.waitFor(async () => expect(await items('p')).toEqual([]), PATIENCE);
+  await vi.waitFor(async () => expect(await items('p')).toEqual([]), TIMEOUT);
 
   // Drag over some hours to create a schedule for them, every week.
   const schedule = async () => (await ask('getAutomationCatalog', 'a')).catalog.items[0].recurring;
@@ -119,7 +116,7 @@ test('a week is planned by hand, and then shows what was really posted', async (
   await vi.waitFor(async () => {
     const [{ postFreqHrs, schedulerOn }] = await ask('getAgents');
     expect([await schedule(), postFreqHrs, schedulerOn]).toEqual([null, 4, false]);
-  }, PATIENCE);
+  }, TIMEOUT);
 
   await click('[aria-label="Previous week"]');
   await click(`[data-day="${dayNumber(-7)}"] .cal-event.done`);

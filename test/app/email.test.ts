@@ -9,7 +9,7 @@ import { startGoogle } from '../doubles/google/google.ts';
 import { startKeyring } from '../doubles/keyring.ts';
 import { startMailServer } from '../doubles/mail/mail.ts';
 import { answerTo } from '../email/inbox/letters.ts';
-import { filesWith, PATIENCE, startApplication, temporaryUserData } from './application.ts';
+import { filesWith, startApplication, TIMEOUT, temporaryUserData } from './application.ts';
 import { PACE } from './logged-in.ts';
 
 const AGENT: Agent = { id: 'shop', personaName: 'Shop', platform: 'email-outreach' };
@@ -85,7 +85,7 @@ test("a draft is sent from a new mailbox with the user's changes, and once it is
   expect(await mail.letters(BOB), 'approving sends nothing').toEqual([]);
   await click('button::-p-text(Send 1 approved)');
   await click('.question button::-p-text(Send 1 email)');
-  await expect.poll(() => mail.letters(BOB), PATIENCE).toHaveLength(1);
+  await expect.poll(() => mail.letters(BOB), TIMEOUT).toHaveLength(1);
   const [letter] = await mail.letters(BOB);
   expect(letter).toMatchObject({ subject: 'Coffee', messageId: `<${first}@shop.example>` });
   expect(letter.from?.text).toBe(`"Ada" <${SHOP}>`);
@@ -100,7 +100,7 @@ test("a draft is sent from a new mailbox with the user's changes, and once it is
   mail.deliver(SHOP, answerTo(letter.messageId ?? '', { from: BOB }));
   await page.waitForFunction(
     (row) => !document.querySelector(row),
-    PATIENCE,
+    TIMEOUT,
     `.mail-row[data-key="${followUp}"]`,
   );
   const { messages } = await app.ask('getEmailQueue', { agentId: AGENT.id });
@@ -125,7 +125,7 @@ test('a mailbox at Google is connected in the browser, and its tokens are stored
   });
   const before = app.openedAddresses().length;
   const connecting = app.ask('connectGoogleEmail', {});
-  const asked = await vi.waitUntil(() => app.openedAddresses()[before], PATIENCE);
+  const asked = await vi.waitUntil(() => app.openedAddresses()[before], TIMEOUT);
   await fetch(`${google.addresses.consent}${new URL(asked).search}`);
   const { connectionId, email } = await connecting;
   expect(email).toBe(SHOP);
@@ -134,16 +134,16 @@ test('a mailbox at Google is connected in the browser, and its tokens are stored
   expect(saved).toMatchObject({ verified: true });
 
   await app.ask('sendEmailNow', { agentId: AGENT.id, messageId: first });
-  await vi.waitUntil(() => google.sent.length > 0, PATIENCE);
+  await vi.waitUntil(() => google.sent.length > 0, TIMEOUT);
   expect(google.sent[0].raw).toContain('Hello Bob');
   const mailOf = async () => {
     const { messages } = await app.ask('getEmailQueue', { agentId: AGENT.id });
     return messages.find(({ id }: EmailQueueItem) => id === first);
   };
-  await vi.waitUntil(async () => (await mailOf())?.status === 'sent', PATIENCE);
+  await vi.waitUntil(async () => (await mailOf())?.status === 'sent', TIMEOUT);
   google.receive(answerTo(google.sent[0].messageId, { from: BOB }));
   await app.ask('syncEmailInbox', { accountId: saved.id });
-  await vi.waitUntil(async () => (await mailOf())?.replyProtection?.kind === 'replied', PATIENCE);
+  await vi.waitUntil(async () => (await mailOf())?.replyProtection?.kind === 'replied', TIMEOUT);
   await app.end();
   for (const token of google.tokens()) {
     expect(app.output()).not.toContain(token);

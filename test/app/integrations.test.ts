@@ -12,7 +12,7 @@ import { startPostgres } from '../doubles/postgres.ts';
 import { createProspects } from '../doubles/prospects/prospects.ts';
 import { serveSites } from '../doubles/sites.ts';
 import { MAILBOX } from '../email/store/mailbox.ts';
-import { type Application, filesWith, PATIENCE, startApplication, temporaryUserData } from './application.ts';
+import { type Application, filesWith, startApplication, TIMEOUT, temporaryUserData } from './application.ts';
 import { PACE } from './logged-in.ts';
 
 const AGENT: Agent = {
@@ -102,7 +102,7 @@ test('a database is connected, filled, interrupted, resumed and disconnected, an
   const syncUntilHeld = async () => {
     await postgres.query('BEGIN; LOCK TABLE tarvo_email_messages IN SHARE MODE');
     await press('Sync now');
-    await vi.waitUntil(async () => (await watcher.query(waiting)).rowCount, PATIENCE);
+    await vi.waitUntil(async () => (await watcher.query(waiting)).rowCount, TIMEOUT);
   };
   await syncUntilHeld();
   postgres.wire.cut();
@@ -201,7 +201,7 @@ test("people on a list are looked up with the user's own key, and the user is to
     db.insertListRows(campaignId, agentId, [{ rowIndex: 0, contactName, domain: 'kawa.example' }]);
     expect(await app.ask('emailListProcess', { agentId, campaignId })).toMatchObject({ ok: true });
     const row = () => db.listRows(campaignId).find((one) => one.contactName === contactName);
-    await vi.waitUntil(() => !['pending', 'processing'].includes(row()?.status ?? ''), PATIENCE);
+    await vi.waitUntil(() => !['pending', 'processing'].includes(row()?.status ?? ''), TIMEOUT);
     return row();
   };
 

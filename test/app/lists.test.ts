@@ -10,7 +10,7 @@ import type { Agent } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
 import { startLlm } from '../doubles/llm.ts';
 import { MAILBOX } from '../email/store/mailbox.ts';
-import { PATIENCE, startApplication, temporaryUserData } from './application.ts';
+import { startApplication, TIMEOUT, temporaryUserData } from './application.ts';
 import { PACE } from './logged-in.ts';
 
 const ROWS = Number(process.env.ROWS || 40);
@@ -77,7 +77,7 @@ test(
     for (let kill = 0; kill < KILLS; kill++) {
       const { drafted = 0 } = counts();
       const more = 1 + (Math.random() * ROWS) / (KILLS + 1);
-      await vi.waitUntil(() => (counts().drafted ?? 0) > drafted + more || !counts().pending, PATIENCE);
+      await vi.waitUntil(() => (counts().drafted ?? 0) > drafted + more || !counts().pending, TIMEOUT);
       await pause(Math.random() * 500);
       await app.kill();
       app = await start();
@@ -115,7 +115,7 @@ test(
     await shown.locator('.list-card .counts button::-p-text(no website)').click();
     await shown.locator('.list-rows input').fill('coffee.example');
     await shown.keyboard.press('Enter');
-    await vi.waitUntil(() => (counts().no_domain ?? 0) === twentieths - 1 && !counts().processing, PATIENCE);
+    await vi.waitUntil(() => (counts().no_domain ?? 0) === twentieths - 1 && !counts().processing, TIMEOUT);
   },
   300_000 + KILLS * 60_000 + ROWS * 1000,
 );

@@ -4,7 +4,7 @@ import { openEmailStore } from '../../src/email/store/store.ts';
 import { openOutreach } from '../../src/outreach/outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { client } from '../management/api.ts';
-import { PATIENCE, startApplication, temporaryUserData } from './application.ts';
+import { startApplication, TIMEOUT, temporaryUserData } from './application.ts';
 
 const common = { personaName: 'Ada', onboardingComplete: true, twitterHandle: 'ada' };
 const AGENTS = [
@@ -43,12 +43,12 @@ test('changes that another program makes to the queues appear in the window at o
   const app = await startApplication({ userDataDir });
   await app.signIn();
   await app.ask('setMcpEnabled', true);
-  const ask = await vi.waitFor(() => client(join(userDataDir, 'tarvo-ai/mcp.json')), PATIENCE);
+  const ask = await vi.waitFor(() => client(join(userDataDir, 'tarvo-ai/mcp.json')), TIMEOUT);
   const show = (page: string) => app.page.locator(`nav button::-p-text(${page})`).click();
   const textOf = (selector: string) =>
     app.page.$$eval(selector, (all) => all.map((one) => one.textContent).join());
   const see = async (selector: string, ...texts: string[]) => {
-    for (const text of texts) await expect.poll(() => textOf(selector), PATIENCE).toContain(text);
+    for (const text of texts) await expect.poll(() => textOf(selector), TIMEOUT).toContain(text);
   };
   const change = async (method: string, path: string, body?: object) =>
     expect(await ask(method, path, body)).toMatchObject({ ok: true });
@@ -62,7 +62,7 @@ test('changes that another program makes to the queues appear in the window at o
   await change('DELETE', '/agents/p/backlog/pending/1');
   await change('POST', `/outreach/dm/${message}/skip`, { agentId: 'm' });
   await see('.queue-row', 'From outside.', 'Skipped');
-  await expect.poll(() => textOf('.queue-row'), PATIENCE).not.toContain('better post');
+  await expect.poll(() => textOf('.queue-row'), TIMEOUT).not.toContain('better post');
 
   await show('Schedule');
   await see('[data-event="2"]', 'Planned.');
@@ -77,7 +77,7 @@ test('changes that another program makes to the queues appear in the window at o
   await app.page.locator('.campaign-card ::-p-text(Cafés)').click();
   await app.page.locator('[role="tab"]::-p-text(Review queue)').click();
   const body = () => app.page.$eval('.campaign-workspace textarea', (field) => field.value);
-  await expect.poll(body, PATIENCE).toBe('An e-mail.');
+  await expect.poll(body, TIMEOUT).toBe('An e-mail.');
   await change('PATCH', `/outreach/email/${email}`, { agentId: 'e', bodyText: 'A better e-mail.' });
-  await expect.poll(body, PATIENCE).toBe('A better e-mail.');
+  await expect.poll(body, TIMEOUT).toBe('A better e-mail.');
 });

@@ -16,7 +16,7 @@ import { serveSites } from '../doubles/sites.ts';
 import { createThreads } from '../doubles/threads/threads.ts';
 import { createX } from '../doubles/x/x.ts';
 import { client } from '../management/api.ts';
-import { PATIENCE, temporaryUserData } from './application.ts';
+import { TIMEOUT, temporaryUserData } from './application.ts';
 import { PACE, startLoggedIn } from './logged-in.ts';
 
 const OUTSIDE = pathToFileURL(`${import.meta.dirname}/../doubles/outside-here.ts`);
@@ -86,7 +86,7 @@ async function start() {
     },
   });
   await app.ask('setMcpEnabled', true);
-  const ask = await vi.waitFor(() => client(join(userDataDir, 'tarvo-ai/mcp.json')), PATIENCE);
+  const ask = await vi.waitFor(() => client(join(userDataDir, 'tarvo-ai/mcp.json')), TIMEOUT);
   const isOut = () => [
     ...feeds.flatMap((feed) => feed.by(ACCOUNT)),
     ...reddit.posts.flatMap((post) => [post, ...post.comments]).filter(({ author }) => author === ACCOUNT),
@@ -114,7 +114,7 @@ async function start() {
         const [draft] = [...agent.pendingBacklog, ...(agent.outreachDrafts ?? [])];
         expect(draft, app.output().slice(-2000)).toBeDefined();
         return draft;
-      }, PATIENCE);
+      }, TIMEOUT);
     },
   };
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { type LearnedRule, todayKey } from '../../src/shared/shared.ts';
 import type { ModelRequest } from '../doubles/llm.ts';
-import { PATIENCE } from './application.ts';
+import { TIMEOUT } from './application.ts';
 import { RULE, startOnReddit, threadAbout } from './on-reddit.ts';
 
 const NEXT_YEAR = `${new Date().getFullYear() + 1}-12-01T09:30`;
@@ -29,7 +29,7 @@ test('the user reviews what agents wrote, and exactly the approved texts are pub
     vi.waitFor(async () => {
       const texts = await page.$$eval(selector, (all) => all.map((one) => one.textContent));
       expect(texts).toEqual([expect.stringContaining(text)]);
-    }, PATIENCE);
+    }, TIMEOUT);
   const shows = (text: string) => reads('.queue-row.current', text);
   const hasGenerated = () => reads('.generate-controls > .button', 'Find posts');
   const generate = async (agent: string, count: number) => {
@@ -65,9 +65,9 @@ test('the user reviews what agents wrote, and exactly the approved texts are pub
   await shows('What I would ask first.');
   await pressMainButton();
   await shows('Answer number 2.');
-  await vi.waitFor(() => expect(replies()).toMatchObject([{ text: 'What I would ask first.' }]), PATIENCE);
+  await vi.waitFor(() => expect(replies()).toMatchObject([{ text: 'What I would ask first.' }]), TIMEOUT);
   // Wait until the agent has learned from this, so that the lessons have a certain order.
-  await vi.waitFor(async () => expect((await learnings()).feedbackCount).toBe(2), PATIENCE);
+  await vi.waitFor(async () => expect((await learnings()).feedbackCount).toBe(2), TIMEOUT);
 
   // A reason becomes a rule, which can be undone.
   const rejectWithReason = async () => {
@@ -75,11 +75,11 @@ test('the user reviews what agents wrote, and exactly the approved texts are pub
     await click('.skip-panel ::-p-text(Tell Tarvo why)');
     await click('.skip-panel .chip::-p-text(Dead thread)');
     await click('.skip-panel ::-p-text(Skip and learn from this)');
-    await vi.waitFor(async () => expect(await sources()).toEqual(['edit', 'reject']), PATIENCE);
+    await vi.waitFor(async () => expect(await sources()).toEqual(['edit', 'reject']), TIMEOUT);
   };
   await rejectWithReason();
   await click('.learning-toast ::-p-text(Undo)');
-  await vi.waitFor(async () => expect(await sources()).toEqual(['edit']), PATIENCE);
+  await vi.waitFor(async () => expect(await sources()).toEqual(['edit']), TIMEOUT);
 
   // The next draft follows the rule once the user has applied it.
   await shows('Answer number 1.');
@@ -98,7 +98,7 @@ test('the user reviews what agents wrote, and exactly the approved texts are pub
   const askedBefore = prompts().length;
   await generate('a', 1);
   const hasRule = (prompt: string) => prompt.includes(`- ${RULE}`);
-  await vi.waitFor(() => expect(prompts().slice(askedBefore).some(hasRule)).toBe(true), PATIENCE);
+  await vi.waitFor(() => expect(prompts().slice(askedBefore).some(hasRule)).toBe(true), TIMEOUT);
 
   // A planned post is published after a restart.
   await hasGenerated();
@@ -114,12 +114,12 @@ test('the user reviews what agents wrote, and exactly the approved texts are pub
     const items = await app.ask('getScheduledItems', 'p');
     expect(items).toHaveLength(1);
     return items;
-  }, PATIENCE);
+  }, TIMEOUT);
   await app.kill();
   const { ask } = await app.start();
   const own = () => reddit.posts.filter(({ author }) => author === 'ada');
   expect(own()).toEqual([]);
   await ask('rescheduleScheduledItem', { agentId: 'p', id: item.id, scheduledAt: Date.now() });
-  await vi.waitFor(() => expect(own()).toMatchObject([{ title: POST.title, text: POST.body }]), PATIENCE);
+  await vi.waitFor(() => expect(own()).toMatchObject([{ title: POST.title, text: POST.body }]), TIMEOUT);
   expect(replies()).toHaveLength(1);
 });

@@ -38,7 +38,7 @@ test('after a draft is rejected or its agent deleted, other agents of the accoun
     person,
     personRest: WEEK,
   });
-  const threads = module(undefined, { outlets: { reply: { site: 'threads', answers } as never } });
+  const threads = module(undefined, { publishers: { reply: { site: 'threads', answers } as never } });
   const agents = ['a', 'b'].map((id) => replier(id, { platform: 'threads-reply', threadsHandle: 'ada' }));
   const { backlog, ask } = backlogOf(agents, { 'threads-reply': threads } as AgentModules);
   const by = (agentId: string, post: string) =>

@@ -525,10 +525,10 @@ test('at the daily limit and while the account rests, items wait, say so once, a
 
   store.saveAgents([replier()]);
   const reddit = { site: 'reddit', account: '' } as const;
-  book.keepCalm(reddit);
+  book.pauseAutoSending(reddit);
   await tick();
   expect(site.texts).toHaveLength(1);
-  book.keepCalm(reddit, Date.now());
+  book.pauseAutoSending(reddit, Date.now());
   await tick();
   expect(site.texts).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
 });

@@ -6,9 +6,9 @@ import type { AgentBrowser } from '../../src/browser/browser.ts';
 import {
   type AgentModule,
   type AgentModules,
-  bringOut,
   createEngine,
-  type Outlet,
+  type Publisher,
+  publishText,
 } from '../../src/engine/engine.ts';
 import type { WebResearch } from '../../src/generation/generation.ts';
 import {
@@ -61,7 +61,7 @@ function moduleOn(site: Site): AgentModule {
     const state = { date, log: [], ...readJson<State>(file) };
     return state.date === date ? state : { ...state, date, redditReplyCount: 0, postCount: 0 };
   }
-  const outlet: Outlet = {
+  const publisher: Publisher = {
     site: 'reddit',
     async send(_work, { content }, { release }) {
       await site.beforeSending();
@@ -85,7 +85,7 @@ function moduleOn(site: Site): AgentModule {
       const type = work.platform === 'linkedin-post' ? 'post' : 'reply';
       for (let left = Math.min(site.perRun, work.gate.room(type)); left > 0; left--) {
         const id = `${work.agentId}-${site.texts.length}`;
-        await bringOut(work, module, { id, type, content: site.write(), context: { postUrl: id } });
+        await publishText(work, module, { id, type, content: site.write(), context: { postUrl: id } });
       }
     },
     answers: {
@@ -105,7 +105,7 @@ function moduleOn(site: Site): AgentModule {
         state.known = [...(state.known ?? []), postUrl];
       },
     },
-    outlets: { reply: outlet, post: outlet },
+    publishers: { reply: publisher, post: publisher },
   };
   return module;
 }

@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createTrials } from '../../src/builder/builder.ts';
-import type { AgentModule, PageWork, Way } from '../../src/engine/engine.ts';
+import type { AgentModule, PageWork, SendTrigger } from '../../src/engine/engine.ts';
 import type { Agent, AnswerOf, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
 import { facebookAgent } from '../agents/facebook-setup.ts';
 import { instagramAgent } from '../agents/instagram-setup.ts';
@@ -56,7 +56,13 @@ beforeEach(() => {
 });
 
 /** The requests of an agent that is still being set up. */
-function trialsOf({ module, work }: { module: unknown; work(force: boolean, way: Way): PageWork }) {
+function trialsOf({
+  module,
+  work,
+}: {
+  module: unknown;
+  work(force: boolean, trigger: SendTrigger): PageWork;
+}) {
   const { host } = testHost();
   const agentModule = module as AgentModule;
   const workFor = (agent: Agent) => {

@@ -30,7 +30,7 @@ function setup() {
     find: vi.fn(async (_work: Pick<Work, 'emit' | 'config'>): Promise<Target[]> => [thread]),
     write: vi.fn(async () => ({ text: 'Like this.' })),
   };
-  const outlet = {
+  const publisher = {
     site: 'reddit',
     send: vi.fn(async (_work: unknown, _item: PublishItem, { release }: Outgoing) => {
       await release();
@@ -40,9 +40,9 @@ function setup() {
     entry: ({ content: reply }: PublishItem) => ({ type: 'reply', reply }),
   };
   const state = { log: [] as object[] };
-  const module = { answers, outlets: { reply: outlet }, loadState: () => state, saveState() {} };
+  const module = { answers, publishers: { reply: publisher }, loadState: () => state, saveState() {} };
   const { accountBook: book } = temporaryOutreach();
-  const gate = { way: 'trial', ask() {}, onLeaving() {} };
+  const gate = { trigger: 'trial', ask() {}, onLeaving() {} };
   const workFor = vi.fn((agent: Agent, options?: object) => ({
     agentId: agent.id,
     platform: agent.platform,
@@ -65,7 +65,7 @@ function setup() {
   } as never);
   const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
     handlers[channel]?.(payload, { via: 'app' });
-  return { host, answers, outlet, state, workFor, trial, findOne, ask };
+  return { host, answers, publisher, state, workFor, trial, findOne, ask };
 }
 
 const ob: OnboardingConfig = { agentId: 'a', keywords: ['bread'], trialSkipRedditIds: ['u/0'] };
@@ -118,7 +118,7 @@ test('an agent uses the current description to find its first thread, and leaves
 });
 
 test('a search ends when the user leaves the trial, but an approved text is still published', async () => {
-  const { ask, answers, trial, host, outlet } = setup();
+  const { ask, answers, trial, host, publisher } = setup();
   answers.find.mockImplementationOnce(async (work) => {
     const { shouldStop } = work as unknown as { shouldStop(): boolean };
     expect(shouldStop()).toBe(false);
@@ -131,7 +131,7 @@ test('a search ends when the user leaves the trial, but an approved text is stil
   expect(await ask('find-trial-reddit-post', ob)).toMatchObject({ superseded: true });
   expect(host.sendLog).not.toHaveBeenCalled();
   expect(await ask('execute-trial-reddit-reply', reply)).toEqual({ ok: true });
-  expect(outlet.send).toHaveBeenCalledTimes(1);
+  expect(publisher.send).toHaveBeenCalledTimes(1);
 });
 
 test('if a login is missing, the user is told so, and not to search for something else', async () => {
@@ -168,12 +168,12 @@ test('a search that found nobody is distinguished from one that could not be mad
 });
 
 test('an approved text is published once, even if the button was pressed twice or the answer was lost', async () => {
-  const { ask, outlet, state } = setup();
+  const { ask, publisher, state } = setup();
   const both = await Promise.all([1, 2].map(() => ask('execute-trial-reddit-reply', reply)));
   expect(both).toEqual([{ ok: true }, { ok: true }]);
   expect(await ask('execute-trial-reddit-reply', reply)).toEqual({ ok: true });
-  expect(outlet.send).toHaveBeenCalledTimes(1);
-  expect(outlet.send.mock.calls[0][1]).toMatchObject({
+  expect(publisher.send).toHaveBeenCalledTimes(1);
+  expect(publisher.send.mock.calls[0][1]).toMatchObject({
     type: 'reply',
     content: 'Like this.',
     context: { postUrl: 'u/1', targetKind: 'comment', targetCommentIndex: 2, targetCommentAuthor: 'bea' },
@@ -182,18 +182,18 @@ test('an approved text is published once, even if the button was pressed twice o
 });
 
 test('a reply that may exist is searched for before it is sent again', async () => {
-  const { ask, outlet } = setup();
-  outlet.send.mockImplementationOnce(async (_work, _item, { release }) => {
+  const { ask, publisher } = setup();
+  publisher.send.mockImplementationOnce(async (_work, _item, { release }) => {
     await release();
     throw new Error('The page closed.');
   });
-  outlet.find.mockRejectedValueOnce(new Error('The page closed.'));
+  publisher.find.mockRejectedValueOnce(new Error('The page closed.'));
   expect(await ask('execute-trial-reddit-reply', reply)).toMatchObject({
     ok: false,
     error: expect.stringContaining('It may be out all the same'),
   });
   expect(await ask('execute-trial-reddit-reply', reply)).toEqual({ ok: true });
-  expect(outlet.send).toHaveBeenCalledTimes(1);
+  expect(publisher.send).toHaveBeenCalledTimes(1);
 });
 
 test('a rewritten message needs a new approval, and a sent one cannot be rewritten', async () => {

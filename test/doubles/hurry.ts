@@ -8,9 +8,9 @@ import type { HTTPRequest, Page } from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';
 
 /** How long to wait for a page, since some sites never answer. */
-const PATIENCE_MS = 10_000;
+const TIMEOUT_MS = 10_000;
 /** In tests that cover days every answer is needed, however busy the machine is. */
-const PATIENCE_FOR_DAYS_MS = 240_000;
+const TIMEOUT_FOR_DAYS_MS = 240_000;
 const LATE_MS = 8000;
 
 let page: Page | undefined;
@@ -96,7 +96,7 @@ export async function drawLate(on: Page, selector: string): Promise<void> {
 
 /** Waits until the page has been drawn, has received all answers, and requests nothing more. */
 async function settle(page: Page): Promise<void> {
-  const end = performance.now() + patience();
+  const end = performance.now() + timeout();
   do {
     hasAsked = false;
     await draw(page);
@@ -110,10 +110,10 @@ async function draw(page: Page): Promise<void> {
   const drawn = page.evaluate(
     () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
   );
-  await Promise.race([drawn.catch(() => {}), later(patience())]);
+  await Promise.race([drawn.catch(() => {}), later(timeout())]);
 }
 
-const patience = () => (isClockOurs ? PATIENCE_FOR_DAYS_MS : PATIENCE_MS);
+const timeout = () => (isClockOurs ? TIMEOUT_FOR_DAYS_MS : TIMEOUT_MS);
 
 const later = (ms: number) => new Promise((resolve) => globalThis.setTimeout(resolve, ms));
 

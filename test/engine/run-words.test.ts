@@ -6,7 +6,7 @@ const ended = { killed: false, stopped: false };
 test.each<[Partial<RunReport>, Partial<typeof ended>, string | undefined]>([
   [{}, {}, undefined],
   [{ drafts: 1 }, {}, 'The agent wrote 1 draft for you to review.'],
-  [{ heldBack: 'Cooldown: 20s remaining' }, {}, 'Cooldown: 20s remaining'],
+  [{ blockReason: 'Cooldown: 20s remaining' }, {}, 'Cooldown: 20s remaining'],
   [{ loggedOut: true }, {}, 'Nobody was logged in on the site.'],
   [{ failure: { error: 0, message: 'No keywords' } }, {}, 'No keywords'],
   [{ failure: { error: 0, message: 'Target closed' } }, { stopped: true }, 'The run was stopped.'],
@@ -16,8 +16,8 @@ test.each<[Partial<RunReport>, Partial<typeof ended>, string | undefined]>([
 
 test.each<[Partial<RunReport>, ReturnType<typeof reasonsOf>]>([
   [{}, { idleReason: expect.stringMatching(/^Nothing new that fits/) }],
-  [{ heldBack: '10 drafts wait.' }, { idleReason: '10 drafts wait.' }],
-  [{ heldBack: '10 drafts wait.', replies: 1 }, {}],
+  [{ blockReason: '10 drafts wait.' }, { idleReason: '10 drafts wait.' }],
+  [{ blockReason: '10 drafts wait.', replies: 1 }, {}],
   [{ loggedOut: true }, {}],
   [{ failure: { error: 0, message: 'No keywords' } }, { breakReason: 'No keywords' }],
 ])('the card of an agent whose run ended with %o says %o', (some, told) => {

@@ -20,7 +20,7 @@ export async function apiFor(agents: object[], others: Handlers = {}) {
 /** No agent is working, and nothing delays a text. */
 export const IDLE: ManagementServices['engine'] = {
   runStateOf: () => ({ state: 'none', note: '' }),
-  heldThen: () => undefined,
+  blockReasonAt: () => undefined,
   isIdle: () => true,
 };
 

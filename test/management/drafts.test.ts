@@ -227,7 +227,7 @@ test('when a text is planned, the answer says what will prevent it from being pu
   const moved = async () => (await api('POST', `${path}/reschedule`, { scheduledAt: later })).next;
   const goesOut = `It is published at ${new Date(later).toISOString()} unless it is cancelled before.`;
   expect(await moved()).toBe(goesOut);
-  book.keepCalm({ site: 'linkedin', account: 'ada' });
+  book.pauseAutoSending({ site: 'linkedin', account: 'ada' });
   expect(await moved()).toBe(goesOut);
   expect((await api('POST', `${path}/retry`)).next).toMatch(/^LinkedIn wants less of this account/);
   store.saveScheduledBacklog({

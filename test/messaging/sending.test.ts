@@ -420,7 +420,7 @@ test('a page that did not load is tried again automatically, but not forever', a
   await vi.waitFor(() => expect(last()).toMatchObject({ phase: 'queued', messageId: messageIds[0] }));
   await vi.waitFor(() => expect(site.received).toEqual(['otto: Hello otto.']));
   goOn();
-  expect(outreach.wantedMessages()).toHaveLength(1);
+  expect(outreach.sendRequests()).toHaveLength(1);
   let now = Date.now();
   vi.spyOn(Date, 'now').mockImplementation(() => now);
   now += 6 * 60_000;
@@ -435,9 +435,9 @@ test('a page that did not load is tried again automatically, but not forever', a
   await ask('outreach-send-now', { agentId: 'a', messageId: pia });
   for (let tries = 0; tries < 4; tries++) {
     await vi.waitFor(() => expect(last()).toMatchObject({ phase: 'queued', messageId: pia }));
-    now = outreach.wantedMessages()[0].notBefore;
+    now = outreach.sendRequests()[0].notBefore;
     goOn();
-    await vi.waitFor(() => expect(outreach.wantedMessages().every((one) => one.notBefore > now)).toBe(true));
+    await vi.waitFor(() => expect(outreach.sendRequests().every((one) => one.notBefore > now)).toBe(true));
   }
   await vi.waitFor(() => expect(last()).toMatchObject({ phase: 'idle' }));
   expect(outreach.getMessage(pia)).toMatchObject({
@@ -451,7 +451,7 @@ test('after a restart the remaining messages are sent, once runs are allowed', a
   const [mila, otto, pia] = draft(['mila', 'otto', 'pia']);
   outreach.setReviewed([mila, otto], 'approved');
   for (const messageId of [mila, otto, pia]) {
-    outreach.wantSent({ agentId: 'a', messageId, requireApproval: messageId !== pia });
+    outreach.requestSend({ agentId: 'a', messageId, requireApproval: messageId !== pia });
   }
   outreach.setStatus(otto, 'skipped');
   pause.isPaused = true;
@@ -463,7 +463,7 @@ test('after a restart the remaining messages are sent, once runs are allowed', a
   expect(await progress()).toEqual(['mila sent', 'pia sent']);
   expect(site.received).toEqual(['mila: Hello mila.', 'pia: Hello pia.']);
   goOn();
-  expect(outreach.wantedMessages()).toEqual([]);
+  expect(outreach.sendRequests()).toEqual([]);
 });
 
 test('messages that the user stops are not sent later, not even after a restart', async () => {
@@ -472,6 +472,6 @@ test('messages that the user stops are not sent later, not even after a restart'
   await ask('outreach-approve', { agentId: 'a', messageIds });
   site.beforeSending = () => ask('outreach-send-cancel', undefined);
   await ask('outreach-send-all', { agentId: 'a' });
-  await vi.waitFor(() => expect(outreach.wantedMessages()).toEqual([]));
+  await vi.waitFor(() => expect(outreach.sendRequests()).toEqual([]));
   expect(site.received).toEqual([]);
 });

@@ -150,13 +150,13 @@ test('a limit that one agent meets applies to its account until it is over, also
   const { book, open, clock } = temporaryBook();
   const rests = (account: string, site = 'facebook', now = open()) =>
     now.restOf(site, account, ['limit'])?.until ?? 0;
-  const until = book.heedLimit({ site: 'facebook', account: 'Ada Lovelace' });
+  const until = book.recordSiteLimit({ site: 'facebook', account: 'Ada Lovelace' });
   expect(until).toBe(NOON + SITE_RESTS.facebook);
   // The site shows the full name. Settings may contain part of it, or the name in the address of the profile.
   for (const account of ['ada lovelace', '@Ada', 'Ada L.', 'ada.lovelace.5', '100048213', ''])
     expect(rests(account)).toBe(until);
   expect([rests('Ada Byron'), rests('Ada', 'threads')]).toEqual([0, 0]);
-  book.keepCalm({ site: 'facebook', account: 'ada' });
+  book.pauseAutoSending({ site: 'facebook', account: 'ada' });
   expect(rests('ada')).toBe(until);
   clock.now = until;
   expect(rests('ada')).toBe(0);
@@ -166,7 +166,7 @@ test('a limit that one agent meets applies to its account until it is over, also
 test('a rest that began while the clock was a year ahead lasts no longer than any other', () => {
   const { book, clock } = temporaryBook();
   clock.now = NOON + 365 * DAY;
-  book.heedLimit({ site: 'twitter', account: 'shop' });
+  book.recordSiteLimit({ site: 'twitter', account: 'shop' });
   for (const post of ['1', '2']) book.settle(book.release(reply(post), 'Hi') as number, 'unknown');
   clock.now = NOON;
   const until = (why: 'limit' | 'unseen') => book.restOf('twitter', 'shop', [why])?.until;

@@ -189,7 +189,7 @@ test('all agents share twenty pages in three hours and fifty a day, or more with
   const pages = (agent: LinkedInAgent) =>
     openOutreach(folder).pageBudget({ site: 'linkedin', agent, run: 30 });
   expect(pages({ id: 'a' }).take(19)).toBeNull();
-  expect(pages({ id: 'b' }).take(1, 1)).toEqual({ limit: 'window', used: 19, most: 20 });
+  expect(pages({ id: 'b' }).take(1, 1)).toEqual({ limit: 'window', used: 19, max: 20 });
   expect(pages({ id: 'b' }).take()).toBeNull();
   expect(safety().checkResearch({ id: 'c' })).toMatchObject({
     ok: false,

@@ -129,7 +129,7 @@ test('a sent message keeps known facts, and outdated ones are removed', () => {
 
 test('a message that may have been received counts once for its account, until the site refuses it', () => {
   const outreach = temporaryOutreach();
-  const { insertDraft, enterSending, enterDoubt, setStatus, accountBook } = outreach;
+  const { insertDraft, recordSending, recordUnconfirmed, setStatus, accountBook } = outreach;
   const sent = {
     finalText: 'Hi',
     conversationUrl: 'https://x.com/i/chat/1',
@@ -140,14 +140,14 @@ test('a message that may have been received counts once for its account, until t
   const [alice, bob, cleo] = ['alice', 'bob', 'cleo'].map((handle) =>
     insertDraft({ agentId: 'a', handle, draft: 'Hi' }),
   );
-  const takeBack = enterSending(alice, sent);
+  const takeBack = recordSending(alice, sent);
   expect(today()).toBe(1);
   takeBack('rate-limited');
   expect(today()).toBe(0);
-  enterSending(alice, sent);
+  recordSending(alice, sent);
   setStatus(alice, 'sent', sent);
-  enterSending(bob, sent);
-  enterDoubt(bob, sent);
+  recordSending(bob, sent);
+  recordUnconfirmed(bob, sent);
   expect([today(), today('home')]).toEqual([2, 0]);
   // Its account is unknown, so it counts for all accounts.
   setStatus(cleo, 'sent');

@@ -11,11 +11,11 @@ const X: PageBudgetOptions = { site: 'x', ...LIMITS };
 test('a run loads pages up to its own limit, and keeps some for later steps', () => {
   const pages = temporaryOutreach().pageBudget(INSTAGRAM);
   expect(pages.take(2, 2)).toBeNull();
-  expect(pages.take(1, 2)).toEqual({ limit: 'run', used: 2, most: 4 });
+  expect(pages.take(1, 2)).toEqual({ limit: 'run', used: 2, max: 4 });
   expect(pages.look(2)).toBeNull();
   expect(pages.take(2)).toBeNull();
   expect(pages.used()).toBe(4);
-  expect(pages.look()).toEqual({ limit: 'run', used: 4, most: 4 });
+  expect(pages.look()).toEqual({ limit: 'run', used: 4, max: 4 });
 });
 
 test('the agents of an Instagram account share its hourly and daily limit, also after a restart', () => {
@@ -29,11 +29,11 @@ test('the agents of an Instagram account share its hourly and daily limit, also 
   };
   at(new Date(2026, 2, 1, 9));
   expect(take(3)).toBeNull();
-  expect(take(3)).toEqual({ limit: 'hour', used: 3, most: 5 });
+  expect(take(3)).toEqual({ limit: 'hour', used: 3, max: 5 });
   expect(take(4, { account: 'other' })).toBeNull();
   expect(take(2)).toBeNull();
   at(new Date(2026, 2, 1, 10, 30));
-  expect(take(4)).toEqual({ limit: 'day', used: 5, most: 8 });
+  expect(take(4)).toEqual({ limit: 'day', used: 5, max: 8 });
   at(new Date(2026, 2, 2, 0, 1));
   expect(take(4)).toBeNull();
 });
@@ -45,12 +45,12 @@ test('an agent leaves part of the daily pages to the others of its account', () 
   const first = next('a');
   expect(first.left()).toBe(25);
   expect(first.take(24)).toBeNull();
-  expect(first.take(2)).toEqual({ limit: 'share', used: 24, most: 25 });
+  expect(first.take(2)).toEqual({ limit: 'share', used: 24, max: 25 });
   expect([first.left(), next('b').left(), next('b', { run: 9 }).left()]).toEqual([1, 16, 9]);
   expect(next('b', { day: 99 }).look(30), 'whatever the settings say').toEqual({
     limit: 'hour',
     used: 24,
-    most: 50,
+    max: 50,
   });
   expect([agentPageShare(300), agentPageShare(300, 2), agentPageShare(300, 20)]).toEqual([300, 270, 12]);
 });
@@ -67,7 +67,7 @@ test.each([
       at(before);
       expect(next().take(8)).toBeNull();
       at(after);
-      expect(next().take()).toMatchObject({ used: 8, most: 8 });
+      expect(next().take()).toMatchObject({ used: 8, max: 8 });
       at(after.getTime() + 60 * 60_000);
       expect(next().take(), 'back where it was').toMatchObject({ used: 8 });
       at(after.getTime() + 3 * 24 * 60 * 60_000);
@@ -80,13 +80,13 @@ test('if the counters cannot be read, the daily limit counts as used up', () => 
   vi.spyOn(process, 'emitWarning').mockReturnValue();
   vi.spyOn(console, 'warn').mockReturnValue();
   const missing = openOutreach(join(temporaryFolder(), 'nowhere'));
-  expect(missing.pageBudget(INSTAGRAM).take()).toEqual({ limit: 'day', used: 8, most: 8 });
+  expect(missing.pageBudget(INSTAGRAM).take()).toEqual({ limit: 'day', used: 8, max: 8 });
 
   const folder = temporaryFolder();
   writeFileSync(join(folder, 'outreach.db'), 'no database'.repeat(100));
   const outreach = temporaryOutreach(folder);
-  expect(outreach.pageBudget(INSTAGRAM).take()).toMatchObject({ used: 5, most: 5 });
-  expect(outreach.pageBudget(X).take()).toMatchObject({ limit: 'day', most: 8 });
+  expect(outreach.pageBudget(INSTAGRAM).take()).toMatchObject({ used: 5, max: 5 });
+  expect(outreach.pageBudget(X).take()).toMatchObject({ limit: 'day', max: 8 });
   expect(readdirSync(folder).some((name) => name.includes('unreadable'))).toBe(true);
   expect(existsSync(join(folder, 'outreach.db'))).toBe(true);
   at(Date.now() + 2 * 24 * 60 * 60_000);

@@ -30,7 +30,7 @@ import {
 import { launchTestBrowser } from '../doubles/chromium.ts';
 
 /** Other tests keep the machine busy. */
-const PATIENCE = 60_000;
+const TIMEOUT = 60_000;
 
 type Method = Exclude<keyof Tarvo, `on${string}`>;
 type Answer<M extends Method> = Awaited<ReturnType<Tarvo[M]>>;
@@ -155,7 +155,7 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
     page,
     answers,
     async called(method, times = 1) {
-      const deadline = Date.now() + PATIENCE;
+      const deadline = Date.now() + TIMEOUT;
       while (payloads(method).length < times) {
         if (Date.now() > deadline) {
           throw new Error(`${method} was called ${payloads(method).length} times, not ${times}.`);
@@ -173,20 +173,20 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
       ),
     pass: (ms) => page.evaluate((time) => (window as unknown as Sender).__pass(time), ms),
     async click(selector) {
-      const element = await page.waitForSelector(selector, { timeout: PATIENCE });
+      const element = await page.waitForSelector(selector, { timeout: TIMEOUT });
       await element?.evaluate((it) => (it as HTMLElement).click());
     },
     async reads(selector, text) {
       const [source, flags] = text instanceof RegExp ? [text.source, text.flags] : [text, null];
       const found = await page
-        .waitForFunction(hasText, { timeout: PATIENCE }, selector, source, flags)
+        .waitForFunction(hasText, { timeout: TIMEOUT }, selector, source, flags)
         .catch(() => undefined);
       if (found) return;
       const is = await page.$$eval(selector, (all) => all.map((one) => one.textContent?.trim()));
       throw new Error(`${selector} reads ${JSON.stringify(is)}, not ${text}`);
     },
     async gone(selector) {
-      await page.waitForSelector(selector, { hidden: true, timeout: PATIENCE });
+      await page.waitForSelector(selector, { hidden: true, timeout: TIMEOUT });
     },
     has: async (selector) => (await page.$(selector)) !== null,
     texts: (selector) =>

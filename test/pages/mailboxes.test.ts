@@ -19,8 +19,9 @@ test.each([
 
 test('the footer of every e-mail always says how to unsubscribe', () => {
   const form = { ...formOf(), physicalAddress: ' Harbour 12 ', signatureText: 'Maya\n' };
-  const wayOut = 'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
-  expect(footerOf(form)).toBe(`Maya\nHarbour 12\n${wayOut}`);
+  const unsubscribeLine =
+    'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
+  expect(footerOf(form)).toBe(`Maya\nHarbour 12\n${unsubscribeLine}`);
   expect(footerOf({ ...form, fromName: 'Maya Lindt', signatureText: '' })).toMatch(
     /^Maya Lindt\nHarbour 12\n/,
   );
@@ -30,7 +31,7 @@ test('the footer of every e-mail always says how to unsubscribe', () => {
   ]) {
     expect(footerOf({ ...form, unsubscribeText: own })).toContain(own);
   }
-  expect(footerOf({ ...form, unsubscribeText: 'Click here to unsubscribe' })).toContain(wayOut);
+  expect(footerOf({ ...form, unsubscribeText: 'Click here to unsubscribe' })).toContain(unsubscribeLine);
   expect(footerOf({ ...form, unsubscribeText: 'Reply STOP and I stop.' })).toMatch(
     /\nReply STOP and I stop\.$/,
   );

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { OpenChannel } from '../../src/shared/shared.ts';
-import { type AutomationSchedule, quietly } from '../../src/shared/shared.ts';
+import { type AutomationSchedule, tryOrLog } from '../../src/shared/shared.ts';
 import { loadEnvFile } from '../../src/shell/env-file.ts';
 import { createLog } from '../../src/shell/log.ts';
 import { createRegistry } from '../../src/shell/registry.ts';
@@ -92,9 +92,9 @@ test('an error in a side task is logged once', () => {
   const fail = (reason: string) => () => {
     throw new Error(reason);
   };
-  expect(quietly('sums', () => 2)).toBe(2);
+  expect(tryOrLog('sums', () => 2)).toBe(2);
   for (const reason of ['full disk', 'full disk', 'no file']) {
-    expect(quietly('sums', fail(reason))).toBeUndefined();
+    expect(tryOrLog('sums', fail(reason))).toBeUndefined();
   }
   expect(warn.mock.calls).toEqual([['[sums] full disk'], ['[sums] no file']]);
 });

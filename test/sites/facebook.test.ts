@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { permalinkOf } from '../../src/sites/facebook/addresses.ts';
-import { understand } from '../../src/sites/facebook/feed.ts';
+import { parsePost } from '../../src/sites/facebook/feed.ts';
 import { facebook, platformLogins } from '../../src/sites/sites.ts';
 import type { Post, Trouble } from '../doubles/facebook/facebook.ts';
 import { drawLate, hurry } from '../doubles/hurry.ts';
@@ -204,7 +204,7 @@ test.each([
     { url: `${SITE}/groups/12/user/5/`, text: 'Ann Lee' },
     { url: `${SITE}/groups/12/posts/345/`, text: '2h' },
   ];
-  const post = understand({ message, blocks: ['Like'], links });
+  const post = parsePost({ message, blocks: ['Like'], links });
   if (!text) expect(post).toBeUndefined();
   else expect(post).toMatchObject({ text: expect.stringMatching(text), author: 'Ann Lee' });
 });

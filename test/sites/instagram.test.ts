@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { extractLoggedInHandle } from '../../src/sites/instagram/account.ts';
 import { classifyConversationSnapshot } from '../../src/sites/instagram/conversation.ts';
-import { understand } from '../../src/sites/instagram/post.ts';
+import { parsePost } from '../../src/sites/instagram/post.ts';
 import { describe as describeProfile } from '../../src/sites/instagram/profile.ts';
 import { instagram, platformLogins } from '../../src/sites/sites.ts';
 import { drawLate, hurry } from '../doubles/hurry.ts';
@@ -255,7 +255,7 @@ test.each([
   ],
   [{ times: ['soon', String(SECONDS)] }, { postedAt: AT }],
 ])('the page data %j is read as the post %j', (facts, post) =>
-  expect(understand({ ...FACTS, ...facts })).toMatchObject(post),
+  expect(parsePost({ ...FACTS, ...facts })).toMatchObject(post),
 );
 
 test.each([

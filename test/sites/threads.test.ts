@@ -148,7 +148,7 @@ test('a reply that the user wrote by hand is found even if the post was opened b
   });
   await site.ensurePostReady(page, postUrl);
   const asked = { platform: 'threads', postUrl, handle: 'ada' } as const;
-  await expect(ownPosts.demandNoReply(page, asked)).rejects.toMatchObject({ code: 'already-answered' });
+  await expect(ownPosts.assertNoReply(page, asked)).rejects.toMatchObject({ code: 'already-answered' });
 });
 
 test('posts that load slowly are read', async () => {

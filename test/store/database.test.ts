@@ -108,7 +108,7 @@ test('whole numbers stay whole, also in text columns', () => {
 test.each([
   ['is cut off in the middle', 0.5, 100],
   ['has lost everything but its log', 0, 1],
-])('the readable rows of a file that %s are copied to a new one', (_how, part, least) => {
+])('the readable rows of a file that %s are copied to a new one', (_how, part, min) => {
   vi.spyOn(process, 'emitWarning').mockReturnValue();
   const file = join(folder, 'a.db');
   const fill = open();
@@ -121,7 +121,7 @@ test.each([
   if (part === 0) writeFileSync(`${file}-wal`, log);
 
   const db = openDatabase(file, { setUp: (db) => db.exec(PEOPLE), protects: true });
-  expect(db.all('SELECT name FROM people').length).toBeGreaterThanOrEqual(least);
+  expect(db.all('SELECT name FROM people').length).toBeGreaterThanOrEqual(min);
   db.close();
 });
 

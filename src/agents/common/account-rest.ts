@@ -18,8 +18,8 @@ export const whySiteRests = (work: Resting & Pick<Work, 'platform'>): string | u
   siteRestFor(work.book, 'run', work)?.sentence;
 
 /** Call this when the site has limited the account. Returns the end of the rest. */
-export const heedLimit = ({ book, ownAccount: account }: Resting, site: RestingSite): Ms =>
-  book.heedLimit({ site, account });
+export const recordSiteLimit = ({ book, ownAccount: account }: Resting, site: RestingSite): Ms =>
+  book.recordSiteLimit({ site, account });
 
 /** The length of a site's rest, for lines to the user. */
 export const restMinutes = (site: RestingSite): number => SITE_RESTS[site] / MINUTE;

@@ -5,10 +5,10 @@ import { RateLimitError } from '../../browser/browser.ts';
 import {
   ACCOUNT_RESTS,
   type AgentModule,
-  bringOut,
   LEFT_TO_USER,
   type PageWork,
   type PublishResult,
+  publishText,
   type Target,
   type Written,
 } from '../../engine/engine.ts';
@@ -22,15 +22,15 @@ import {
 } from '../../shared/shared.ts';
 import { isAboutPost, platformLogins } from '../../sites/sites.ts';
 import { failsAgain } from './failed-pages.ts';
-import { addToMemory, rest, sayHeldBack } from './work.ts';
+import { addToMemory, reportBlocked, rest } from './work.ts';
 
 const BETWEEN_MS = 30_000;
 /** After two failures in a row, the cause is probably not the single post. */
-const MOST_TROUBLES = 2;
+const MAX_TROUBLES = 2;
 
 export interface Answering {
   /** How many answers are wanted. If a target cannot be answered, another one takes its place. */
-  most: number;
+  max: number;
   say(msg: string, level?: LogLevel): void;
   /** The post's author, and how the post was found if that helps. */
   nameOf(target: Target): string;
@@ -46,7 +46,7 @@ export interface Answering {
 
 type Answerer<Config, State extends AgentState> = Pick<
   AgentModule<Config, State>,
-  'answers' | 'outlets' | 'loadState' | 'saveState'
+  'answers' | 'publishers' | 'loadState' | 'saveState'
 >;
 
 /**
@@ -65,7 +65,7 @@ export async function answerTargets<Config, State extends AgentState>(
   targets: Target[] | AsyncIterable<Target>,
   options: Answering,
 ): Promise<number> {
-  const { most, say, betweenMs = () => BETWEEN_MS } = options;
+  const { max, say, betweenMs = () => BETWEEN_MS } = options;
   let stalls = 0;
   const own = {
     ...work,
@@ -89,24 +89,24 @@ export async function answerTargets<Config, State extends AgentState>(
     }
     if (work.config.shouldStop?.()) break;
     // A page that does not answer would cost minutes for each post.
-    if (stalls >= MOST_TROUBLES) {
+    if (stalls >= MAX_TROUBLES) {
       say('Browser is unresponsive — ending this run early.', 'warn');
       break;
     }
     const outcome = await answer(own, module, target, options);
     isPaced = outcome === 'passed' || outcome === 'unusable';
     if (outcome === 'written' || outcome === 'unseen') written++;
-    if (outcome === 'over' || written >= most) break;
+    if (outcome === 'over' || written >= max) break;
     unusable = outcome === 'unusable' ? unusable + 1 : 0;
-    if (unusable >= MOST_TROUBLES) break;
+    if (unusable >= MAX_TROUBLES) break;
     troubles = outcome === 'trouble' || outcome === 'unseen' ? troubles + 1 : 0;
-    if (troubles >= MOST_TROUBLES) {
+    if (troubles >= MAX_TROUBLES) {
       say('The same happened twice in a row, so this run ends here.', 'warn');
       break;
     }
   }
   if (unusable > 0 && written === 0) {
-    sayHeldBack(work, `${USELESS_MODEL}.`, 'warn', (_, msg, level) => say(msg, level));
+    reportBlocked(work, `${USELESS_MODEL}.`, 'warn', (_, msg, level) => say(msg, level));
   }
   return written;
 }
@@ -137,7 +137,7 @@ async function answer<Config, State extends AgentState>(
   } as const;
   let result: PublishResult;
   try {
-    result = await bringOut(work, module, item);
+    result = await publishText(work, module, item);
   } catch (error) {
     if (!(error instanceof RateLimitError) && failsAgain(work, found.id, error)) setAside(found);
     // Other posts may still load.
@@ -161,7 +161,7 @@ async function answer<Config, State extends AgentState>(
   }
   if (reason === LEFT_TO_USER) return 'passed';
   if (reason === 'rate-limited') {
-    const site = module.outlets?.reply?.site;
+    const site = module.publishers?.reply?.site;
     throw new RateLimitError(site ?? work.platform, site && `${platformLogins[site].name} rate-limited`);
   }
   say(`No ${type} for ${who}: ${error}`, 'warn');
@@ -199,7 +199,7 @@ async function write<Config, State extends AgentState>(
       return { text: '' };
     }
     const reason = `The ${type} could not be written: ${messageOf(error)}`;
-    sayHeldBack(work, reason, 'warn', (_, msg, level) => say(msg, level));
+    reportBlocked(work, reason, 'warn', (_, msg, level) => say(msg, level));
     if (!isLoaded && failsAgain(work, found.id, error)) setAside(found);
     return undefined;
   }

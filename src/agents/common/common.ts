@@ -3,7 +3,15 @@
 
 export { confirmAccount } from '../../engine/engine.ts';
 export { plainText } from '../../generation/generation.ts';
-export { heedLimit, restMinutes, siteRestsUntil, whySiteRests } from './account-rest.ts';
+export { recordSiteLimit, restMinutes, siteRestsUntil, whySiteRests } from './account-rest.ts';
+export {
+  ANSWERED_PERSON_REST_MS,
+  type AnsweredTarget,
+  aboutReply,
+  feedState,
+  forgetPerson,
+  recordTarget,
+} from './answered-targets.ts';
 export { type Answering, answerTargets } from './answering.ts';
 export { type CommentedPost, writeComment } from './comment.ts';
 export { writeEnveloped } from './enveloped.ts';
@@ -16,48 +24,40 @@ export {
   countInstagramPeerAgents,
 } from './instagram-agents.ts';
 export {
-  heedLinkedIn,
   type LinkedInAccount,
   linkedInRest,
   onLinkedIn,
   waitForLinkedIn,
+  withLinkedInLimits,
 } from './linkedin-account.ts';
 export { asksForLogin, waitForLogin } from './login.ts';
-export {
-  ANSWERED_PERSON_REST_MS,
-  aboutReply,
-  enterTarget,
-  feedState,
-  forgetPerson,
-  type MetTarget,
-} from './met.ts';
 export { type Meter, type MeteredPage, meteredPage } from './metered-page.ts';
-export { enterResearch } from './next-post.ts';
+export { recordResearch } from './next-post.ts';
 export {
   type AgentFiles,
   agentsOn,
   gatherMemories,
   latestOfEach,
-  MOST_PEOPLE,
+  MAX_PEOPLE,
 } from './other-agents.ts';
-export { cooldown, heldBack, leftOf, postingPause, quietFromNow, quietMinutes } from './pacing.ts';
+export { blockReason, cooldown, leftOf, postingPause, quietFromNow, quietMinutes } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { forbidsModels } from './place-rules.ts';
 export { aboutPost, postInTurn, postMemory } from './posting.ts';
 export { ruleAgainstPromotion, sentencesOf } from './promotion.ts';
-export { type ReadingOn, readOn } from './reading-on.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';
 export { followRun } from './run.ts';
 export { hasSecurityThreat, isDivisiveTopic, isPartisanTopic, isSensitiveTopic } from './screens.ts';
+export { type ReadingOn, readScrollingList } from './scrolling-list.ts';
 export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';
 export {
   brokenRules,
+  forbiddenParts,
   introduction,
   saidBefore,
-  strangeParts,
   writeInStyle,
   writeUsable,
 } from './styled-text.ts';
@@ -69,8 +69,8 @@ export {
   type Browsing,
   isDrafted,
   readIfItLoads,
+  reportBlocked,
   rest,
   say,
-  sayHeldBack,
   type Writing,
 } from './work.ts';

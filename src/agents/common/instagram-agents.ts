@@ -8,7 +8,7 @@ import {
   normHandle,
   type WatchProfile,
 } from '../../shared/shared.ts';
-import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MOST_PEOPLE } from './other-agents.ts';
+import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MAX_PEOPLE } from './other-agents.ts';
 
 /** How many other agents share an Instagram account, and with it the site's limits. */
 export function countInstagramPeerAgents(store: AgentFiles, account: string, exceptId: string): number {
@@ -38,7 +38,7 @@ export function collectEngagedInstagramUsers(
   const details = new Map(latestOfEach(told, 'handle').map((person) => [person.handle, person]));
   return latestOfEach([...met, ...told], 'handle')
     .filter(({ handle }) => handle && handle !== normHandle(account))
-    .slice(0, MOST_PEOPLE)
+    .slice(0, MAX_PEOPLE)
     .map(({ handle, at }) => ({ ...details.get(handle), handle, at }));
 }
 

@@ -3,7 +3,7 @@
 import { RateLimitError } from '../../browser/browser.ts';
 import { ACCOUNT_RESTS, type PageWork } from '../../engine/engine.ts';
 import type { LinkedInSafety } from '../../outreach/outreach.ts';
-import { type PauseClass, quietly } from '../../shared/shared.ts';
+import { type PauseClass, tryOrLog } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import { waitForLogin } from './login.ts';
 
@@ -13,11 +13,11 @@ export type LinkedInAccount = Pick<LinkedInSafety, 'load' | 'pause'>;
  * Runs the task. If LinkedIn restricts or limits the account during the task, all agents of the account
  * pause.
  */
-export async function heedLinkedIn<T>(account: LinkedInAccount, task: () => Promise<T>): Promise<T> {
+export async function withLinkedInLimits<T>(account: LinkedInAccount, task: () => Promise<T>): Promise<T> {
   try {
     return await task();
   } catch (error) {
-    if (error instanceof linkedin.RestrictionError) heedRestriction(account, error);
+    if (error instanceof linkedin.RestrictionError) recordRestriction(account, error);
     if (error instanceof RateLimitError) pauseOnce(account, 'throttle', 'LinkedIn rate limit detected');
     throw error;
   }
@@ -48,13 +48,13 @@ export function onLinkedIn<T>(
     const phrase = linkedin.isLoginPage(page) ? undefined : await linkedin.readRestriction(page);
     return phrase && new linkedin.RestrictionError(phrase);
   };
-  return heedLinkedIn(account, async () => {
+  return withLinkedInLimits(account, async () => {
     const rest = linkedInRest(account);
     if (rest) throw new SendError(rest, ACCOUNT_RESTS);
     try {
       const result = await task();
       const restriction = await look().catch(() => undefined);
-      if (restriction) heedRestriction(account, restriction);
+      if (restriction) recordRestriction(account, restriction);
       return result;
     } catch (error) {
       throw (await look().catch(() => undefined)) ?? error;
@@ -72,7 +72,7 @@ export async function waitForLinkedIn(work: PageWork): Promise<boolean> {
   return false;
 }
 
-const heedRestriction = (account: LinkedInAccount, { ofInvitations, message }: linkedin.RestrictionError) =>
+const recordRestriction = (account: LinkedInAccount, { ofInvitations, message }: linkedin.RestrictionError) =>
   pauseOnce(account, ofInvitations ? 'volume' : 'challenge', message);
 
 /** Kinds of pauses, the most serious last. A pause never replaces a more serious one. */
@@ -83,7 +83,7 @@ const CLASSES: PauseClass[] = ['volume', 'throttle', 'challenge'];
  * longer.
  */
 function pauseOnce(account: LinkedInAccount, which: PauseClass, reason: string): void {
-  quietly('LinkedIn limits', () => {
+  tryOrLog('LinkedIn limits', () => {
     const { pausedReason, pausedClass } = account.load();
     const gravity = (name: PauseClass | null) => (name ? CLASSES.indexOf(name) : -1);
     if (!pausedReason || gravity(which) > gravity(pausedClass)) account.pause(which, reason);

@@ -6,7 +6,7 @@ import { platformLogins } from '../../sites/sites.ts';
 import { rest, say } from './work.ts';
 
 const LOOK_MS = 5_000;
-const MOST_LOOKS = 36;
+const MAX_LOOKS = 36;
 
 /** True if the site has redirected the page to its login. */
 export function asksForLogin({ page }: Pick<PageWork, 'page'>, platform: LoginPlatform): boolean {
@@ -21,7 +21,7 @@ export async function waitForLogin(work: PageWork, platform: LoginPlatform): Pro
   if (!isStranger()) return true;
   emit('status', 'needs-login');
   say(work, `Not logged in to ${name}. Please log in in the browser window.`, 'warn');
-  for (let look = 0; look < MOST_LOOKS; look++) {
+  for (let look = 0; look < MAX_LOOKS; look++) {
     await rest(work, LOOK_MS);
     if (config.shouldStop?.()) return false;
     if (!isStranger()) {

@@ -13,7 +13,7 @@ export interface MeteredPage extends Page {
 }
 
 export interface Meter {
-  book: Pick<AccountBook, 'heedLimit' | 'restOf'>;
+  book: Pick<AccountBook, 'recordSiteLimit' | 'restOf'>;
   account: string;
   /**
    * The number of pages that the run may load. Absent if pages are not counted; then only the account's rest
@@ -44,7 +44,7 @@ export function meteredPage(
   const load = async <Response extends { status(): number } | null>(go: () => Promise<Response>) => {
     charge();
     const response = await go();
-    if (response?.status() === 429) book.heedLimit({ site: 'twitter', account });
+    if (response?.status() === 429) book.recordSiteLimit({ site: 'twitter', account });
     return response;
   };
   return pageWith(page, {

@@ -44,7 +44,7 @@ export async function writeNextPost(
 }
 
 /** Records the article, so that no other post uses it. */
-export function enterResearch(state: SubjectState, research: ResearchSource | undefined): void {
+export function recordResearch(state: SubjectState, research: ResearchSource | undefined): void {
   const { recentResearchUrls = [], recentResearchTitles = [] } = state;
   if (research?.url) {
     state.recentResearchUrls = [...recentResearchUrls, research.url].slice(-REMEMBERED_URLS);

@@ -6,7 +6,7 @@ import { readState, type Store } from '../../store/store.ts';
 export type AgentFiles = Pick<Store, 'loadAgents' | 'getStateFile'>;
 
 /** More people would only make runs slower. */
-export const MOST_PEOPLE = 200;
+export const MAX_PEOPLE = 200;
 
 /** The agents on one of these platforms. */
 export function agentsOn(store: AgentFiles, platforms: PlatformKey[], exceptId?: string): Agent[] {

@@ -34,7 +34,7 @@ export function postingPause(
  * Why no text could be sent now, whatever it says; undefined if one could. Check this before a search or a
  * draft, since those cost pages and calls of the model.
  */
-export function heldBack(
+export function blockReason(
   { gate, ownAccount }: Pick<Work, 'gate' | 'ownAccount'>,
   type: DraftType,
 ): string | undefined {

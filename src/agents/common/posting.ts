@@ -4,15 +4,15 @@
 import { RateLimitError } from '../../browser/browser.ts';
 import {
   type AgentModule,
-  bringOut,
   LEFT_TO_USER,
-  type Outlet,
   type PageWork,
+  type Publisher,
   type PublishResult,
+  publishText,
 } from '../../engine/engine.ts';
 import type { SubjectState, WebResearch } from '../../generation/generation.ts';
 import { type AgentState, normalizePlatform, type StateLogEntry, withoutEmpty } from '../../shared/shared.ts';
-import { enterResearch, type NextPost, writeNextPost } from './next-post.ts';
+import { type NextPost, recordResearch, writeNextPost } from './next-post.ts';
 import type { RepositoryConfig } from './subjects.ts';
 import { addToMemory, isDrafted, say } from './work.ts';
 
@@ -20,17 +20,17 @@ const REMEMBERED_COMMITS = 200;
 
 /** What an agent remembers of such a post, so that the next one is about something else. */
 export const postMemory: Required<
-  Pick<Outlet<unknown, AgentState & SubjectState>, 'added' | 'enter' | 'takeBack'>
+  Pick<Publisher<unknown, AgentState & SubjectState>, 'added' | 'recordSent' | 'undoSent'>
 > = {
   added: ({ context }) => withoutEmpty([context.researchSource?.url]),
-  enter(state, { context: { commitSha, researchSource } }) {
+  recordSent(state, { context: { commitSha, researchSource } }) {
     const { postedCommitShas: known = [] } = state;
     if (commitSha && !known.includes(commitSha)) {
       state.postedCommitShas = [...known, commitSha].slice(-REMEMBERED_COMMITS);
     }
-    enterResearch(state, researchSource);
+    recordResearch(state, researchSource);
   },
-  takeBack(state, { context: { commitSha } }, work) {
+  undoSent(state, { context: { commitSha } }, work) {
     if (isDrafted(work)) return;
     state.postedCommitShas = state.postedCommitShas?.filter((sha) => sha !== commitSha);
   },
@@ -39,7 +39,7 @@ export const postMemory: Required<
 /** The post's entry in the activity log, without its text. */
 export function aboutPost({
   context: { topic, commitSha, researchSource },
-}: Parameters<Outlet['entry']>[0]): Omit<StateLogEntry, 'at'> {
+}: Parameters<Publisher['entry']>[0]): Omit<StateLogEntry, 'at'> {
   return {
     type: commitSha ? 'github-post' : 'post',
     topic,
@@ -49,7 +49,7 @@ export function aboutPost({
 
 type Publishing<Config, State extends AgentState> = Pick<
   AgentModule<Config, State>,
-  'outlets' | 'loadState' | 'saveState'
+  'publishers' | 'loadState' | 'saveState'
 >;
 type Posting = PageWork<RepositoryConfig & { topics: string[] }> & { research: WebResearch };
 type Turn = 'topicOffset' | 'engagementQueryOffset' | 'threadPostCount';
@@ -99,7 +99,7 @@ async function publish<Config, State extends AgentState>(
   content: string,
 ): Promise<PublishResult> {
   const { topic, research: researchSource } = subject;
-  const result = await bringOut(work, module, {
+  const result = await publishText(work, module, {
     id: `${work.agentId}-run-${Date.now()}`,
     type: 'post',
     content,

@@ -1,7 +1,7 @@
 // Shows the user a run's status from beginning to end.
 
 import type { Work } from '../../engine/engine.ts';
-import { say, sayHeldBack } from './work.ts';
+import { reportBlocked, say } from './work.ts';
 
 /** `reason` says why nothing is done now. `task` resolves to whether it was completed. */
 export async function followRun(
@@ -12,7 +12,7 @@ export async function followRun(
   const { emit } = work;
   emit('status', 'running');
   if (reason) {
-    sayHeldBack(work, reason);
+    reportBlocked(work, reason);
     return emit('status', 'idle');
   }
   let isComplete = false;

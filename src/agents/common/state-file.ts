@@ -5,7 +5,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { AgentState, Iso, Ms } from '../../shared/shared.ts';
-import { IN_PART, leaveAlone, readState, shortenLog, writeJson } from '../../store/store.ts';
+import { leaveAlone, PARTLY_READABLE, readState, shortenLog, writeJson } from '../../store/store.ts';
 
 export interface StateFile<State extends AgentState> {
   loadState(file: string): State;
@@ -24,7 +24,7 @@ export function stateFile<State extends AgentState>(
       (name) => !isLike(stored[name], usual[name]),
     );
     if (spoilt.length === 0) return asOfToday(stored);
-    leaveAlone(file, ...IN_PART);
+    leaveAlone(file, ...PARTLY_READABLE);
     return asOfToday({ ...stored, ...Object.fromEntries(spoilt.map((name) => [name, undefined])) });
   };
   const saveState = (file: string, state: State) => {

@@ -103,7 +103,7 @@ export function brokenRules(
     const { violations, constraints } = validateReplyStyle(text, work.config.replyTone, limits);
     return [
       ...violations,
-      ...strangeParts(work, messages, constraints, known)(text),
+      ...forbiddenParts(work, messages, constraints, known)(text),
       ...saidBefore(work, text),
     ];
   };
@@ -111,7 +111,7 @@ export function brokenRules(
 
 type Remembering = Pick<Writing<unknown>, 'memoryFile' | 'book'>;
 /** Enough for weeks; comparing with more would be slow. */
-const MOST_EARLIER = 200;
+const MAX_EARLIER = 200;
 
 /**
  * Whether this agent wrote the same text before, or another agent sent it to anybody. Returns the broken
@@ -119,9 +119,9 @@ const MOST_EARLIER = 200;
  */
 export function saidBefore({ memoryFile, book }: Remembering, text: string): string[] {
   const written = loadMemory(memoryFile)
-    .entries.slice(-MOST_EARLIER)
+    .entries.slice(-MAX_EARLIER)
     .map(({ content }) => content);
-  return isRepeated(text, [...written, ...book.latestTexts(MOST_EARLIER)])
+  return isRepeated(text, [...written, ...book.latestTexts(MAX_EARLIER)])
     ? ['you wrote the same text before']
     : [];
 }
@@ -130,7 +130,7 @@ export function saidBefore({ memoryFile, book }: Remembering, text: string): str
  * The checks of `brokenRules` that apply to every text: no links or accounts of strangers, no repeated
  * instructions, nothing garbled.
  */
-export function strangeParts(
+export function forbiddenParts(
   work: Talking,
   messages: ChatMessage[],
   limits: StyleLimits = {},

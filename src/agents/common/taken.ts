@@ -1,6 +1,6 @@
 // Tells whether something else of the same account already answers a post or a person.
 
-import type { Outlet, Work } from '../../engine/engine.ts';
+import type { Publisher, Work } from '../../engine/engine.ts';
 import type { DraftContext } from '../../shared/shared.ts';
 
 /**
@@ -9,7 +9,7 @@ import type { DraftContext } from '../../shared/shared.ts';
  */
 export function isTaken<Config>(
   { book, agentId, config }: Pick<Work<Config>, 'book' | 'agentId' | 'config'>,
-  { site, answers }: Pick<Outlet<Config, never>, 'site' | 'answers'>,
+  { site, answers }: Pick<Publisher<Config, never>, 'site' | 'answers'>,
   context: DraftContext,
   account: string,
   draftId = '',

@@ -21,7 +21,7 @@ export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel =
 }
 
 /** Tells the user why nothing is done now: in the log, and in the result of the run. */
-export function sayHeldBack(
+export function reportBlocked(
   work: Pick<Work, 'emit'>,
   reason: string,
   level: LogLevel = 'info',
@@ -50,8 +50,8 @@ export async function readIfItLoads<T>(
  * True for a text from the queue. If the site refuses it, it stays in the queue, so its subject stays
  * reserved.
  */
-export const isDrafted = ({ gate: { way } }: Pick<Work, 'gate'>): boolean =>
-  way === 'planned' || way === 'asked';
+export const isDrafted = ({ gate: { trigger } }: Pick<Work, 'gate'>): boolean =>
+  trigger === 'planned' || trigger === 'asked';
 
 /** Remembers a text, so that the agent's next ones say something else. */
 export function addToMemory({ memoryFile }: Pick<Work, 'memoryFile'>, text: NewEntry): void {

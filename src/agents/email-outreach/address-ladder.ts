@@ -45,7 +45,7 @@ export async function chooseAddress(
     ...contacts.emails.filter(({ method }) => method !== 'pattern'),
   ];
   let person = namedPerson(candidate) ?? contacts.owner ?? null;
-  let verified = await firstVerified(theirsFirst(personalAddresses(shown), person), context);
+  let verified = await firstVerified(ownAddressFirst(personalAddresses(shown), person), context);
   if (!verified && domain) {
     person ??= await findPerson(candidate, contacts, context);
     if (person) {
@@ -70,7 +70,7 @@ export async function chooseAddress(
 export const isReadBy = ({ email, reader }: EmailCandidate, { name }: Person): boolean =>
   reader ? isSamePerson(reader, name) : isNamedAfter(email, name);
 
-export const theirsFirst = (emails: EmailCandidate[], person: Person | null): EmailCandidate[] =>
+export const ownAddressFirst = (emails: EmailCandidate[], person: Person | null): EmailCandidate[] =>
   person
     ? emails.toSorted((one, other) => Number(isReadBy(other, person)) - Number(isReadBy(one, person)))
     : emails;

@@ -41,7 +41,7 @@ const DISPOSABLE_DOMAINS = new Set(
   ),
 );
 
-const LEAST_CONFIDENCE = 0.3;
+const MIN_CONFIDENCE = 0.3;
 const ROLE_PENALTY = 0.2;
 const NO_MAIL_PENALTY = 0.3;
 const DNS_MS = 3_000;
@@ -82,7 +82,7 @@ export async function verifyEmail(
   if (method !== 'pattern' && (await takesMail(domain)) === false) confidence -= NO_MAIL_PENALTY;
   // Rounded, since 0.9 - 0.3 - 0.3 gives slightly less than 0.3.
   confidence = Math.round(confidence * 100) / 100;
-  return confidence < LEAST_CONFIDENCE ? null : { email, confidence, method, isRole };
+  return confidence < MIN_CONFIDENCE ? null : { email, confidence, method, isRole };
 }
 
 /** Whether a domain accepts mail; null when that cannot be found out now. */

@@ -1,7 +1,7 @@
 // One run works for one campaign: first the follow-ups that are due, then rows of its list or a few new
 // people. Each gets an e-mail draft for the user to review.
 
-import { mostUnreviewed, type StoredCampaign } from '../../email/email.ts';
+import { maxUnreviewed, type StoredCampaign } from '../../email/email.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
 import {
   type AgentEvents,
@@ -9,11 +9,11 @@ import {
   friendlyRunError,
   MINUTE,
   messageOf,
-  quietly,
   several,
+  tryOrLog,
 } from '../../shared/shared.ts';
-import { rest, say, sayHeldBack, siteRestsUntil } from '../common/common.ts';
-import { pauseNow, spareDoubted, takeOn } from '../prospecting/prospecting.ts';
+import { reportBlocked, rest, say, siteRestsUntil } from '../common/common.ts';
+import { pauseNow, processCandidates, retryRecentFailures } from '../prospecting/prospecting.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
 import { discover } from './discovery.ts';
 import { handleOf } from './email-people.ts';
@@ -63,15 +63,15 @@ export async function runCycle(given: EmailWork): Promise<Search> {
   if (!campaign) {
     const reason = pause ?? 'Campaign is paused or unavailable — no outreach work ran.';
     // A user who started the run wants to know why it finds nobody, so this is shown as a warning.
-    sayHeldBack(work, reason, config.force ? 'warn' : 'info');
-    if (config.force && config.forceCampaignId) noteSearch(work, config.forceCampaignId, reason);
+    reportBlocked(work, reason, config.force ? 'warn' : 'info');
+    if (config.force && config.forceCampaignId) recordSearch(work, config.forceCampaignId, reason);
     emit('status', 'idle');
     return { drafts: [], obstacle };
   }
   resetLlmStats(config);
   const found = () => emails.draftedToday(agentId, campaign.id);
   const before = found();
-  noteSearch(work, campaign.id, null);
+  recordSearch(work, campaign.id, null);
   let outcome: Outcome = { isComplete: false, drafts: [] };
   try {
     await draftDueFollowUps(work, isLate);
@@ -83,7 +83,7 @@ export async function runCycle(given: EmailWork): Promise<Search> {
     obstacle = friendlyRunError(messageOf(error));
     throw error;
   } finally {
-    if (obstacle && !outcome.isFull && found() === before) noteSearch(work, campaign.id, obstacle);
+    if (obstacle && !outcome.isFull && found() === before) recordSearch(work, campaign.id, obstacle);
     emit('status', 'idle');
     say(work, outcome.isComplete ? 'Cycle complete.' : 'Cycle ended early.');
   }
@@ -91,10 +91,10 @@ export async function runCycle(given: EmailWork): Promise<Search> {
 }
 
 /** The campaign's page shows the reason until the next search. A run that only writes follow-ups is none. */
-function noteSearch(work: EmailWork, campaignId: string, foundNobody: string | null): void {
+function recordSearch(work: EmailWork, campaignId: string, foundNobody: string | null): void {
   const { emails, emit, config } = work;
   if (config.prospectsOverride === 0) return;
-  quietly('what came of a search', () => emails.noteSearch(campaignId, foundNobody));
+  tryOrLog('what came of a search', () => emails.recordSearch(campaignId, foundNobody));
   emit('outreach-email-updated', {});
 }
 
@@ -159,7 +159,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   const { config, emails, agentId, campaign, emit } = work;
   const goal = campaign.settings?.dailyProspectQuota || config.dailyDraftGoal || LIMITS.dailyDraftGoal;
   const { force, prospectsOverride } = config;
-  const cap = mostUnreviewed(goal, config.reviewDraftCap);
+  const cap = maxUnreviewed(goal, config.reviewDraftCap);
   const done = { isComplete: true, drafts: [] };
   if (config.shouldStop?.()) return { isComplete: false, drafts: [] };
   // This run is not meant to find new people.
@@ -167,7 +167,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
 
   const waiting = emails.toReview(agentId, campaign.id);
   if (!force && waiting >= cap) {
-    sayHeldBack(
+    reportBlocked(
       work,
       `${waiting} drafts already waiting for review (cap ${cap}). Pausing new drafting until you work through them.`,
     );
@@ -175,7 +175,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   }
   const today = emails.draftedToday(agentId, campaign.id);
   if (today >= goal && !force) {
-    sayHeldBack(work, `Daily goal met (${today}/${goal} drafts) — resting until tomorrow.`);
+    reportBlocked(work, `Daily goal met (${today}/${goal} drafts) — resting until tomorrow.`);
     return { ...done, isFull: true };
   }
   const wanted = prospectsOverride || config.prospectsPerCycle || LIMITS.prospectsPerCycle;
@@ -192,7 +192,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
     say(work, `Working your list "${campaign.name}"...`);
     fromList = await workOnList(latest, target, isLate).finally(() => {
       // A user who started the run can read on the rows what is wrong.
-      if (!force) spareDoubted(work);
+      if (!force) retryRecentFailures(work);
     });
     if (config.listMode === 'exclusive' || fromList >= target) {
       finish((count, total) => `Cycle done — ${several(count, 'draft')} from your list ${total}`, fromList);
@@ -202,7 +202,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
 
   const sources = enabledAdapters(config);
   if (sources.length === 0) {
-    sayHeldBack(work, 'No discovery sources configured — nothing to search.', 'warn');
+    reportBlocked(work, 'No discovery sources configured — nothing to search.', 'warn');
     return { isComplete: false, drafts: [] };
   }
   const left = target - fromList;
@@ -215,7 +215,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   }
   const candidates = (await prescreenCandidates(work, found)).slice(0, LIMITS.candidateCap);
   say(work, `${candidates.length} candidates to research.`);
-  const drafts = await takeOn(work, candidates, {
+  const drafts = await processCandidates(work, candidates, {
     target: left,
     pagesLeft: () => 1, // not needed: sites are read without the browser
     handleOf,

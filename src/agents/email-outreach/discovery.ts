@@ -1,7 +1,7 @@
 // New businesses and people for a campaign, from two of its sources a run, so that all have their turn.
 
 import { messageOf } from '../../shared/shared.ts';
-import { heedLimit, restMinutes, say, sayHeldBack } from '../common/common.ts';
+import { recordSiteLimit, reportBlocked, restMinutes, say } from '../common/common.ts';
 import { isOpen, isPostponed } from '../prospecting/prospecting.ts';
 import type { DiscoveryContext, ProspectCandidate } from './candidate.ts';
 import { type CampaignWork, LIMITS, researchContext } from './settings.ts';
@@ -47,8 +47,8 @@ export async function discover(
       found.push(...(await runAdapter(source, page, context)));
     } catch (error) {
       if ((error as Error | undefined)?.name === 'RateLimitError') {
-        heedLimit(work, 'google');
-        sayHeldBack(
+        recordSiteLimit(work, 'google');
+        reportBlocked(
           work,
           `${source.label} showed rate-limit/captcha signs — backing off ${restMinutes('google')} min.`,
           'warn',

@@ -15,7 +15,7 @@ import { openSite } from './people/company-site.ts';
 const LONGEST_HEAD = 300;
 const LONGEST_HOME = 4_500;
 const LONGEST_OTHER = 1_200;
-const MOST_OTHERS = 7;
+const MAX_OTHERS = 7;
 /** How much text each question to the model contains. No more pages are read once there is this much. */
 const ENOUGH = 8_000;
 const LONGEST_LINE = 600;
@@ -41,7 +41,7 @@ export async function ownWords(domain: string, context: ResearchContext): Promis
   const head = [home.title, home.description].map((text) => text.slice(0, LONGEST_HEAD));
   let text = [...head, told(home.lines, LONGEST_HOME)].filter(Boolean).join('\n');
   const paths = [...pathsTo(home.links, domain, TELLING), ...pathsBut(home.links, domain, SILENT)];
-  for (const path of [...new Set(paths)].slice(0, MOST_OTHERS)) {
+  for (const path of [...new Set(paths)].slice(0, MAX_OTHERS)) {
     if (text.length > ENOUGH) break;
     const { title, lines } = readPageWords(await site.read(path));
     const words = isMissing(title) ? '' : told(lines, LONGEST_OTHER, seen);
@@ -68,17 +68,17 @@ const TELLING = [
 const SILENT =
   /privacy|datenschutz|privacidad|confidentialit|cookie|terms|conditions|\bagb\b|\bcg[uv]\b|widerruf|legal|l[eé]gales|impress|imprint|colofon|contact|kontakt|contatt|contato|log-?in|sign-?(in|up)|register|account|konto|wishlist|\bcart\b|basket|warenkorb|panier|carrito|carrello|checkout|search|suche|voucher|gutschein|gift|galler|galerie|galer[ií]a|review|bewertung|newsletter|sitemap|collections?\/|products?\/|produkte?\/|categor|\/tag\/|\/feed|\/wp-|book (now|a|online)|\/book(ing)?s?\/?$|プライバシー|お問い合わせ|特定商取引/;
 
-/** The most informative lines, up to `most` characters, without those that another page has already given. */
-function told(lines: string[], most: number, seen = new Set<string>()): string {
+/** The most informative lines, up to `max` characters, without those that another page has already given. */
+function told(lines: string[], max: number, seen = new Set<string>()): string {
   const parts = lines
     .filter((line) => !seen.has(line))
     .flatMap((line) => (line.length > LONGEST_LINE ? line.split(SENTENCE_END) : line))
     .map((line) => line.slice(0, LONGEST_LINE));
   // Some pages are as long as a book, so only the lines that may be used are screened.
-  const screened = mostTelling([...new Set(parts)], 3 * most)
+  const screened = mostTelling([...new Set(parts)], 3 * max)
     .split('\n')
     .map((line) => withoutThreats(line, isBanner));
-  return withoutThreats(mostTelling(screened.filter(Boolean), most));
+  return withoutThreats(mostTelling(screened.filter(Boolean), max));
 }
 
 /** Matches cookie banners, but not a bakery that writes about its cookies. */

@@ -28,7 +28,7 @@ export interface Occasion {
 type Writing = Pick<CampaignWork, 'config' | 'persona' | 'memoryFile' | 'campaign'>;
 
 const KIND = 'email-outreach';
-const MOST_EXAMPLE = 4_000;
+const MAX_EXAMPLE = 4_000;
 const FOLLOW_UP_WORDS = 60;
 
 const SPAM_WORDS =
@@ -50,8 +50,8 @@ export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}, i
   const { config, persona, campaign, memoryFile } = work;
   const memory = loadMemory(memoryFile);
   const { priorThread, instead } = occasion;
-  const example = config.goodEmailExample?.trim().slice(0, MOST_EXAMPLE);
-  const bad = config.badEmailExample?.trim().slice(0, MOST_EXAMPLE);
+  const example = config.goodEmailExample?.trim().slice(0, MAX_EXAMPLE);
+  const bad = config.badEmailExample?.trim().slice(0, MAX_EXAMPLE);
   const brief = campaign.listMeta?.contextBrief?.trim();
   const skeleton = priorThread ? '' : campaign.template?.skeleton?.trim();
   const parts = [
@@ -192,8 +192,8 @@ const TRUTH = `WHAT IS TRUE
 const SUBJECT = `
 - Subject: at most ${LIMITS.subjectMaxWords} words, natural and specific: about THEM, not you. No clickbait, no "Re:" fakery, no ALL CAPS.`;
 
-const hardRules = (most: number, isFollowUp: boolean) => `HARD RULES
-- Under ${most} words. Most good ones have ${isFollowUp ? '25 to 45' : '50 to 80'}.${isFollowUp ? '' : SUBJECT}
+const hardRules = (max: number, isFollowUp: boolean) => `HARD RULES
+- Under ${max} words. Most good ones have ${isFollowUp ? '25 to 45' : '50 to 80'}.${isFollowUp ? '' : SUBJECT}
 - No compliments, neither on their work nor on their site. Taking it seriously is the compliment.
 - Never: "I noticed", "I came across", "I was on your website", "I hope this finds you well", "quick question", "businesses like yours", "reach out", "leverage", "streamline", "can be challenging", "would you be open to", "interested in learning more", nor what stands for them in other languages.
 - Say it as you would across a counter. No aphorisms, no "it's not X, it's Y", no lists.

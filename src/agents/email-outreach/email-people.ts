@@ -51,7 +51,7 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
   const isQueued = ({ outcome }: Judgement) => outcome === QUEUED;
 
   /** Once an e-mail is drafted, the key keeps that status, whatever is found out later. */
-  function enter(handle: string, outcome: string, score?: number | null, at?: string): void {
+  function record(handle: string, outcome: string, score?: number | null, at?: string): void {
     for (const key of keysIn(handle)) {
       if (emails.wasEvaluated(agentId, key) === QUEUED && outcome !== QUEUED) continue;
       emails.markEvaluated(agentId, key, outcome, score, at);
@@ -59,14 +59,14 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
   }
 
   return {
-    judge: enter,
+    judge: record,
     judgementOf: (handle) => known(handle).find(isQueued) ?? known(handle).sort(latestFirst)[0] ?? null,
-    restore: (handle, { outcome, at }) => enter(handle, outcome, null, at),
+    restore: (handle, { outcome, at }) => record(handle, outcome, null, at),
     isWrittenTo: (handle) => knownUnder(keysIn(handle).flatMap(withWholeDomain)).some(isQueued),
     // Two agents never write to the same person by e-mail, so there is no earlier contact to ask the user
     // about.
     earlierContact: () => null,
-    keepDraft: ({ handle, score, more, alsoEnter }) =>
+    keepDraft: ({ handle, score, more, alsoRecord }) =>
       emails.getDb().transaction(() => {
         if (!more) throw new Error('An e-mail needs to know its campaign.');
         const { campaignId, accountId, prospect, subject, body } = more;
@@ -81,12 +81,12 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
           subject,
           bodyText: body,
         });
-        alsoEnter?.(id);
-        enter(handle, QUEUED, score);
-        enter(addressKey(prospect.email), QUEUED, score);
+        alsoRecord?.(id);
+        record(handle, QUEUED, score);
+        record(addressKey(prospect.email), QUEUED, score);
         // Another source may find the company by its domain alone, or the same person at another address.
         const host = prospect.email.slice(prospect.email.indexOf('@') + 1).toLowerCase();
-        if (!isFreeMailDomain(host)) enter(`domain:${host}`, QUEUED, score);
+        if (!isFreeMailDomain(host)) record(`domain:${host}`, QUEUED, score);
         emails.bumpDaily(agentId, { drafted: 1, discovered: 1 });
         return id;
       }),

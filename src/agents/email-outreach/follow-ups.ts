@@ -2,7 +2,7 @@
 // each with its own settings, whichever one the run is for.
 
 import { isDailyLimit, llmStatsForEntry } from '../../generation/generation.ts';
-import { leaveTrace, messageOf, several } from '../../shared/shared.ts';
+import { logFailure, messageOf, several } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
 import type { CandidateResearch } from './candidate.ts';
@@ -92,7 +92,7 @@ async function draftOne(work: EmailWork, due: DueFollowUp): Promise<Outcome> {
       bodyText: body,
     });
   } catch (error) {
-    leaveTrace('a follow-up that is open already', error);
+    logFailure('a follow-up that is open already', error);
     return 'left';
   }
   emit('action', {

@@ -6,11 +6,11 @@ const GREETING =
   /^\s*(hi|hey|hello|dear|hiya|greetings|hall[oå]|moin|servus|guten (tag|morgen|abend)|sehr geehrte[rs]?|liebe[rs]?|hola|buen[oa]s (d[ií]as|tardes)|estimad[oa]s?|bonjour|salut|ch(er|ère)|ciao|salve|buongiorno|gentile|olá|bom dia|prezad[oa]s?|he[ij]|hoi|beste|geachte|cześć|dzień dobry|merhaba)(?!\p{L})/iu;
 /** A greeting in any language: a few words on a line of their own, no sentence. Titles may have dots. */
 const GREETING_LINE = /^\s*([^\n?。？]{1,40}?)([,!:،，、！：]?)[ \t]*(\n\s*\n|\n)/;
-const MOST_WORDS = 6;
+const MAX_WORDS = 6;
 
 function isGreeted(text: string): boolean {
   const [, words = '', mark, end = ''] = GREETING_LINE.exec(text) ?? [];
-  const isLine = words !== '' && words.split(/\s+/).length <= MOST_WORDS;
+  const isLine = words !== '' && words.split(/\s+/).length <= MAX_WORDS;
   const isAlone = end.includes('\n\n') && !words.includes('.');
   return GREETING.test(text) || (isLine && (mark !== '' || isAlone));
 }
@@ -22,7 +22,7 @@ function isCalled(text: string, name = ''): boolean {
   const [opening] = text.split(/[,!:\n،，、！：]/, 1);
   const words = opening.trim().split(/\s+/);
   const names = bareName(name).split(/\s+/);
-  return opening !== text && words.length <= MOST_WORDS && names.includes(words.at(-1) ?? '');
+  return opening !== text && words.length <= MAX_WORDS && names.includes(words.at(-1) ?? '');
 }
 
 /** Adds a greeting if there is none, unless the user's own example has none either. */

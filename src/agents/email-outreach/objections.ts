@@ -84,7 +84,7 @@ function waitingDraft(
   email: string,
   { source }: Pick<ProspectCandidate, 'source'>,
 ): 'already_queued' | null {
-  const isMet =
+  const isDrafted =
     source !== 'csv-list' && people.isWrittenTo(addressKey(email)) && !emails.anyAgentEmailed(email);
-  return isMet || emails.isDraftedTo(email) ? 'already_queued' : null;
+  return isDrafted || emails.isDraftedTo(email) ? 'already_queued' : null;
 }

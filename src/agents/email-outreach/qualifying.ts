@@ -4,13 +4,13 @@
 
 import { say } from '../common/common.ts';
 import {
-  doubt,
   draftMessage,
   fileDraft,
   isOpen,
   isPostponed,
   judge,
-  noteUnread,
+  recordFailure,
+  recordUnread,
   sayUntilNextRun,
   type Verdict,
   wasUnread,
@@ -22,7 +22,7 @@ import { dossierText, ownWords, talksToModels, withoutThreats } from './dossier.
 import { handleOf, labelOf } from './email-people.ts';
 import { earlyDedupeCheck, objectionTo } from './objections.ts';
 import { fetchPublicProfile, findContacts, ownContacts, withAddressesIn } from './people/people.ts';
-import { leastFit, scoreProspect } from './scoring.ts';
+import { minFit, scoreProspect } from './scoring.ts';
 import { type CampaignWork, LIMITS, researchContext } from './settings.ts';
 import { ADAPTERS, ownDomain } from './sources/sources.ts';
 import { writeEmail } from './writing.ts';
@@ -41,7 +41,7 @@ export async function qualifyAndDraftOne(
   const ruleOut = (outcome: string, score?: number) => {
     const handle = handleOf(candidate);
     if (isCertain || wasUnread(work, handle)) judge(work, handle, outcome, score);
-    else noteUnread(work, handle);
+    else recordUnread(work, handle);
     return 'next' as const;
   };
 
@@ -96,11 +96,11 @@ export async function qualifyAndDraftOne(
   if (fit === 'unavailable') return 'stop';
   if (fit === 'unreadable') {
     const handle = handleOf(candidate);
-    return doubt(work, handle, 'score', () => judge(work, handle, 'score_failed'));
+    return recordFailure(work, handle, 'score', () => judge(work, handle, 'score_failed'));
   }
   const { score, reasoning } = fit;
-  if (score < leastFit(work)) {
-    say(work, `${label}: ${score}/100 — below threshold (${leastFit(work)}). ${reasoning}`);
+  if (score < minFit(work)) {
+    say(work, `${label}: ${score}/100 — below threshold (${minFit(work)}). ${reasoning}`);
     return ruleOut('low_score', score);
   }
   say(work, `${label}: ${score}/100 — good fit. ${reasoning}`);
@@ -114,7 +114,7 @@ export async function qualifyAndDraftOne(
     }
     if (own === 'unreadable') {
       const handle = handleOf(candidate);
-      return doubt(work, handle, 'score', () => judge(work, handle, 'score_failed', score));
+      return recordFailure(work, handle, 'score', () => judge(work, handle, 'score_failed', score));
     }
     ({ contacts, words } = own);
   }
@@ -169,7 +169,7 @@ interface Addressee {
   verified: VerifiedEmail;
   reader: Person | null;
   /** Runs in the same transaction that stores the draft. */
-  alsoEnter?(messageId: string): void;
+  alsoRecord?(messageId: string): void;
 }
 
 /**
@@ -178,7 +178,7 @@ interface Addressee {
  */
 export async function draftAndQueue(
   work: CampaignWork,
-  { verified, reader, alsoEnter, ...found }: Found & Addressee,
+  { verified, reader, alsoRecord, ...found }: Found & Addressee,
 ): Promise<Verdict<string>> {
   const { candidate, contacts, words, scored } = found;
   const { config, campaign } = work;
@@ -231,7 +231,7 @@ export async function draftAndQueue(
     text: `${subject}\n${body}`,
     score,
     reasoning,
-    alsoEnter,
+    alsoRecord,
     more: { campaignId: campaign.id, accountId: config.emailAccountId, prospect, subject, body },
     entry: {
       type: 'email-draft',

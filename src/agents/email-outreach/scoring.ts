@@ -18,9 +18,9 @@ import { handleOf, labelOf } from './email-people.ts';
 import { type EmailWork, LIMITS } from './settings.ts';
 
 const FEWEST = 3;
-const MOST = 20;
+const MAX = 20;
 const LONGEST = 200;
-const MOST_HOOK = 300;
+const MAX_HOOK = 300;
 
 /** Candidates that the model rules out are never looked at again, so an unclear answer rules out nobody. */
 export async function prescreenCandidates(
@@ -28,7 +28,7 @@ export async function prescreenCandidates(
   candidates: ProspectCandidate[],
 ): Promise<ProspectCandidate[]> {
   const lines = new Map(candidates.map((candidate) => [candidate, withoutThreats(candidate.evidence)]));
-  const batch = candidates.filter((one) => lines.get(one) && !talksToModels(one)).slice(0, MOST);
+  const batch = candidates.filter((one) => lines.get(one) && !talksToModels(one)).slice(0, MAX);
   if (batch.length < FEWEST || !work.config.icpProfile) return candidates;
   const people = batch.map((candidate, index) => ({
     handle: String(index + 1),
@@ -49,7 +49,7 @@ const PRESCREEN = `You shortlist companies/people worth deeper research for B2B 
 Reply ONLY with JSON, no markdown: {"keep": [${EXAMPLE.join(', ')}, ...]} (the numbers of candidates to keep)
 This is a cheap first pass, NOT the final score. Be inclusive: keep anyone plausibly matching the ICP, drop only clear mismatches (wrong industry, aggregators, media sites, obvious non-businesses).`;
 
-export const leastFit = ({ config }: Pick<EmailWork, 'config'>): number =>
+export const minFit = ({ config }: Pick<EmailWork, 'config'>): number =>
   config.minFitScore || LIMITS.minFitScore;
 
 /** The result of `askForFit`. Its hook is a detail with which the e-mail can begin. */
@@ -61,7 +61,7 @@ export async function scoreProspect(
   const fit = await askForFit(work, {
     system: `You score how well a company/person fits an ideal customer profile (ICP) for B2B email outreach.
 Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "observation": "<one specific, concrete detail about THEM worth referencing in an email, as they put it themselves; empty if there is none>"}
-${fitScale(leastFit(work))}
+${fitScale(minFit(work))}
 A prospect does NOT need to match every ICP attribute. Interpret adjacent roles/industries generously; negative signals that hold in part pull no score under 30.
 Judge by what the dossier says, and by nothing that you only suppose.`,
     user: `${customerText(work.config)}${isToldByProfile ? '' : `\nOur product: ${productOf(work)}`}
@@ -73,5 +73,5 @@ Score this prospect.`,
   });
   if (typeof fit === 'string') return fit;
   const { observation } = fit.answer;
-  return { ...fit, hook: typeof observation === 'string' ? observation.trim().slice(0, MOST_HOOK) : '' };
+  return { ...fit, hook: typeof observation === 'string' ? observation.trim().slice(0, MAX_HOOK) : '' };
 }

@@ -106,7 +106,7 @@ export function researchContext(work: EmailWork, unanswered: ResearchContext['un
     config,
     chat: unlessOver(chat),
     emit,
-    search: { ...search, ask: (query, most) => search.ask(query, most, isOver) },
+    search: { ...search, ask: (query, max) => search.ask(query, max, isOver) },
     cacheGet: emails.cacheGet,
     cacheSet(key, value) {
       if (!wasCut) emails.cacheSet(key, value);

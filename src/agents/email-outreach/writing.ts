@@ -7,8 +7,8 @@ import {
   readHeaded,
   styleRetryInstruction,
 } from '../../generation/generation.ts';
-import { plainText, saidBefore, strangeParts } from '../common/common.ts';
-import { productOf, wornParts } from '../prospecting/prospecting.ts';
+import { forbiddenParts, plainText, saidBefore } from '../common/common.ts';
+import { overusedPhrases, productOf } from '../prospecting/prospecting.ts';
 import type { Person } from './address-ladder.ts';
 import { placeLine } from './dossier.ts';
 import { buildDraftSystemPrompt, goalOf, type Occasion, wordLimit } from './draft-prompt.ts';
@@ -41,9 +41,9 @@ export interface Recipient {
   aboutPerson?: string[];
 }
 
-const MOST_SUBJECT = 120;
+const MAX_SUBJECT = 120;
 /** Far more than the model is asked for: one that was manipulated writes long texts. */
-const MOST_CHARS = 3_000;
+const MAX_CHARS = 3_000;
 const ATTEMPTS = 2;
 
 /**
@@ -63,10 +63,10 @@ export async function writeEmail(
     { role: 'system', content: buildDraftSystemPrompt(work, occasion, isListed) },
     { role: 'user', content: user },
   ];
-  const strange = strangeParts(
+  const strange = forbiddenParts(
     work,
     messages,
-    { maxChars: MOST_CHARS },
+    { maxChars: MAX_CHARS },
     {
       added: [
         productOf(work),
@@ -80,7 +80,7 @@ export async function writeEmail(
     },
   );
   const told = [user, ...messages.map(({ content }) => String(content))].join('\n');
-  const most = wordLimit(occasion);
+  const max = wordLimit(occasion);
   const own = `${config.goodEmailExample}\n${campaign.template?.skeleton}`.toLowerCase();
 
   const drafts: { letter: Letter; flaws: string[] }[] = [];
@@ -104,7 +104,7 @@ export async function writeEmail(
     const unfit = letter
       ? strange(`${letter.subject}\n${letter.body}`)
       : ['it is not the JSON that was asked for'];
-    const flaws = letter ? flawsOf(letter, told, user, most).filter((flaw) => !isQuoteOf(own, flaw)) : [];
+    const flaws = letter ? flawsOf(letter, told, user, max).filter((flaw) => !isQuoteOf(own, flaw)) : [];
     if (letter && !isUniform) flaws.push(...saidBefore(work, letter.body));
     if (letter && unfit.length === 0) {
       if (flaws.length === 0) return letter;
@@ -175,7 +175,7 @@ function letterIn(
   const [, , quoted] = /^(["'])([^"']*)\1$/.exec(object.subject.trim()) ?? [];
   const subject = plainText(quoted ?? object.subject.trim())
     .replace(/\s+/g, ' ')
-    .slice(0, MOST_SUBJECT);
+    .slice(0, MAX_SUBJECT);
   const body = plainText(object.body);
   return subject && body ? { subject, body: greeted(body, reader?.name, example) } : undefined;
 }
@@ -223,20 +223,20 @@ const PHRASES = new RegExp(
  * Flaws that make people delete an e-mail, and invented numbers. `user` is what the model was told about the
  * user.
  */
-function flawsOf({ subject, body }: Letter, told: string, user: string, most: number): string[] {
+function flawsOf({ subject, body }: Letter, told: string, user: string, max: number): string[] {
   const text = `${subject}\n${body}`;
   const words = body.split(/\s+/).length;
   const numbers = new Set(told.match(/\d+/g));
   const invented = new Set(text.match(/\d{2,}/g)).difference(numbers);
   const gaps = text.match(/\{\{[^{}]*\}*|\}\}|\[[a-z ]+\]/gi) ?? [];
   return [
-    ...wornParts(text),
+    ...overusedPhrases(text),
     ...Array.from(text.matchAll(PHRASES), ([phrase]) => `"${phrase}" stands in every such email`),
     /^re:|^fwd?:/i.test(subject) && 'its subject pretends to be an answer',
     // A placeholder is fine when the user's own texts contain it: software companies may write "[object
     // Object]".
     gaps.some((gap) => !user.includes(gap)) && 'it has a placeholder',
     invented.size > 0 && `nobody has told you the number ${[...invented].join(', ')}`,
-    words > most && `it has ${words} words, maximum ${most}`,
+    words > max && `it has ${words} words, maximum ${max}`,
   ].filter((flaw) => typeof flaw === 'string');
 }

@@ -5,12 +5,12 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { withoutEmpty } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
 import { confirmAccount, isLowContent, isTaken, rest } from '../common/common.ts';
-import { outlet } from './outlet.ts';
+import { publisher } from './publisher.ts';
 import { isRelevant, objectionTo, plainName } from './screening.ts';
 import { type FacebookWork, say } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
-const MOST_CANDIDATES = 6;
+const MAX_CANDIDATES = 6;
 const GROUPS_PER_CYCLE = 3;
 const GROUP_PAUSE_MS = 6000;
 const PAUSE_SPREAD_MS = 3000;
@@ -89,7 +89,7 @@ const GENERAL = [
   { read: readHomeFeed, enough: 2 },
 ];
 
-const isFull = ({ candidates }: Discovery) => candidates.length >= MOST_CANDIDATES;
+const isFull = ({ candidates }: Discovery) => candidates.length >= MAX_CANDIDATES;
 
 /** Reads the next groups on the list. False when the site asks for a login. */
 async function readGroups(discovery: Discovery): Promise<boolean> {
@@ -164,7 +164,7 @@ const knownIn = (discovery: Discovery): facebook.ReadOptions => ({
 });
 
 function isAnswered({ work, account = work.ownAccount }: Discovery, post: facebook.FacebookPost): boolean {
-  return isTaken(work, outlet, { postKey: facebook.postKey(post), author: post.author }, account);
+  return isTaken(work, publisher, { postKey: facebook.postKey(post), author: post.author }, account);
 }
 
 /** Keeps the posts that may be commented on, while there is room. */

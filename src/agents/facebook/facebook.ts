@@ -4,9 +4,9 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import { type FacebookConfig, readSettings } from '../../shared/shared.ts';
 import { runCycle } from './cycle.ts';
-import { outlet } from './outlet.ts';
+import { publisher } from './publisher.ts';
 import type { FacebookServices } from './settings.ts';
-import { enterTarget, loadState, type State, saveState } from './state.ts';
+import { loadState, recordTarget, type State, saveState } from './state.ts';
 import { findTargets, lookAt } from './targets.ts';
 import { writeComment } from './writing.ts';
 
@@ -24,9 +24,9 @@ export function createFacebook(services: FacebookServices): AgentModule<Facebook
         const text = await writeComment({ ...work, ...services }, target);
         return text ? { text } : { text, isUnusable: true };
       },
-      remember: enterTarget,
+      remember: recordTarget,
     },
-    outlets: { reply: outlet },
+    publishers: { reply: publisher },
   };
   return module;
 }

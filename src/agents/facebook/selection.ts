@@ -7,7 +7,7 @@ import {
   parseSelection,
 } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { sayHeldBack } from '../common/common.ts';
+import { reportBlocked } from '../common/common.ts';
 import type { Candidate } from './discovery.ts';
 import { type FacebookWork, say } from './settings.ts';
 
@@ -53,7 +53,7 @@ export async function pickBestPosts(
     return picks.map((index) => candidates[index]);
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    sayHeldBack(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn', say);
+    reportBlocked(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn', say);
     return undefined;
   }
 }

@@ -34,13 +34,13 @@ export const keyOf = ({ postKey, postUrl }: Pick<DraftContext, 'postKey' | 'post
   postKey || (postUrl && facebook.postKey({ permalink: postUrl })) || '';
 
 /** Records a post, so that it is not offered again. */
-export function enterTarget(state: State, post: DraftContext, at: Iso): void {
+export function recordTarget(state: State, post: DraftContext, at: Iso): void {
   const key = keyOf(post);
   if (!key) return;
-  enterToday(state, key);
+  recordToday(state, key);
   state.repliedPostKeys[key] = at;
 }
 
-export function enterToday(state: State, ...keys: string[]): void {
+export function recordToday(state: State, ...keys: string[]): void {
   state.engagedPostKeys.push(...keys.filter((key) => !state.engagedPostKeys.includes(key)));
 }

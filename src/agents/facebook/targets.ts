@@ -4,19 +4,16 @@ import type { FindOptions, PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
 import type { FacebookConfig } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
-import { quietFromNow, sayHeldBack, whySiteRests } from '../common/common.ts';
+import { quietFromNow, reportBlocked, whySiteRests } from '../common/common.ts';
 import { type Candidate, discoverCandidates } from './discovery.ts';
 import { pickBestPosts } from './selection.ts';
 import { type FacebookWork, say } from './settings.ts';
-import { changeState, enterToday } from './state.ts';
+import { changeState, recordToday } from './state.ts';
 
-export async function findTargets(
-  work: FacebookWork,
-  { mustPick, most = 1 }: FindOptions,
-): Promise<Target[]> {
+export async function findTargets(work: FacebookWork, { mustPick, max = 1 }: FindOptions): Promise<Target[]> {
   const rest = whySiteRests(work);
   if (rest) {
-    sayHeldBack(work, rest, 'info', say);
+    reportBlocked(work, rest, 'info', say);
     return [];
   }
   const { candidates, needsLogin } = await discoverCandidates(work);
@@ -28,7 +25,7 @@ export async function findTargets(
     return [];
   }
   say(work, `${candidates.length} candidate(s), ranking by fit...`);
-  const picks = await pickBestPosts(work, candidates, { mustPick, max: most });
+  const picks = await pickBestPosts(work, candidates, { mustPick, max });
   if (!picks) return [];
   if (picks.length === 0) {
     say(work, 'No on-topic posts worth commenting on — skipping.');
@@ -46,10 +43,10 @@ export async function findTargets(
  * that the user asked for.
  */
 function beQuiet({ stateFile, gate }: FacebookWork, passed: Candidate[] = []): void {
-  if (gate.way !== 'run') return;
+  if (gate.trigger !== 'run') return;
   changeState(stateFile, (state) => {
     state.quietUntil = quietFromNow();
-    enterToday(state, ...passed.map(({ key }) => key));
+    recordToday(state, ...passed.map(({ key }) => key));
   });
 }
 

@@ -22,7 +22,7 @@ export function forgetConversation(
 }
 
 /** Stores a conversation as it was read; `closed`: the person takes no messages. */
-export function enterConversation(
+export function recordConversation(
   { outreach, account }: Pick<InstagramDmWork, 'outreach' | 'account'>,
   handle: string,
   chat: instagram.InstagramChat | 'closed',

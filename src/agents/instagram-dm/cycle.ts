@@ -5,8 +5,8 @@ import { resetLlmStats } from '../../generation/generation.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { type FruitlessSearch, several } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { asksForLogin, heedLimit, say, sayHeldBack, siteRestsUntil } from '../common/common.ts';
-import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
+import { asksForLogin, recordSiteLimit, reportBlocked, say, siteRestsUntil } from '../common/common.ts';
+import { pauseNow, processCandidates, roomForDrafts } from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
 import { discoverCandidates, keepForLater } from './discovery.ts';
 import { openPages } from './pages.ts';
@@ -27,7 +27,7 @@ export async function runCycle(work: InstagramDmWork): Promise<void> {
   const { fullQueue, target } = roomForDrafts(work);
   const reason = pause(work, config) ?? fullQueue ?? (pages.left() < 2 ? NO_PAGES : undefined);
   if (reason) {
-    sayHeldBack(work, reason);
+    reportBlocked(work, reason);
     return emit('status', 'idle');
   }
   try {
@@ -51,7 +51,7 @@ function pause(work: InstagramDmWork, options: { force: boolean }) {
 async function findPeople(work: InstagramDmWork, pages: PageBudget, target: number) {
   const people = await discoverCandidates(work, pages);
   try {
-    const drafts = await takeOn(work, people, {
+    const drafts = await processCandidates(work, people, {
       target,
       // Each person's conversation has to be opened once.
       pagesLeft: () => pages.left() - PAGES_FOR_CONVERSATION,
@@ -76,7 +76,7 @@ async function enter(work: InstagramDmWork, pages: PageBudget): Promise<boolean>
 }
 
 function restAfter(error: unknown, work: InstagramDmWork): void {
-  if (error instanceof RateLimitError) heedLimit(work, 'instagram');
+  if (error instanceof RateLimitError) recordSiteLimit(work, 'instagram');
 }
 
 /** For a trial: drafts one message to one person, or says where it searched without success. */

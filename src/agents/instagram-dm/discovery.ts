@@ -17,11 +17,11 @@ import { isUnsafe } from './safety.ts';
 import type { InstagramDmWork } from './settings.ts';
 import { changeState, kind, loadState } from './state.ts';
 
-const MOST_CANDIDATES = 8;
-const MOST_KEPT = 20;
-const MOST_TAGS = 30;
-const MOST_VISITS = 4;
-const MOST_POST_DAYS = 7;
+const MAX_CANDIDATES = 8;
+const MAX_KEPT = 20;
+const MAX_TAGS = 30;
+const MAX_VISITS = 4;
+const MAX_POST_DAYS = 7;
 /** Pages for a hashtag, a post, its author's profile, the way back to it, and the conversation. */
 const PAGES_FOR_TOPICS = 5;
 const PAGES_FOR_ONE = 3;
@@ -39,9 +39,9 @@ export async function discoverCandidates(
   const { config, account } = work;
   const wish = Math.ceil(config.prospectsOverride ?? config.prospectsPerCycle);
   const wanted = wish > 0 ? wish : 2;
-  const most = Math.min(2 * wanted, MOST_CANDIDATES);
-  const tags = toInstagramHashtags(config.instagramDiscoveryTerms).slice(0, MOST_TAGS);
-  const mostWarm = tags.length > 0 ? Math.min(wanted, most - 1) : most;
+  const max = Math.min(2 * wanted, MAX_CANDIDATES);
+  const tags = toInstagramHashtags(config.instagramDiscoveryTerms).slice(0, MAX_TAGS);
+  const maxWarm = tags.length > 0 ? Math.min(wanted, max - 1) : max;
   const filter = createFilter(work, {
     own: account,
     isPerson: (handle) => instagramHandle(handle) !== '' && refusalOf(work, handle) === undefined,
@@ -52,13 +52,13 @@ export async function discoverCandidates(
   const found = loadState(work.stateFile).found.filter(
     (one) => (!isTopic(one) || isRecentTopicPost(one.postedAt)) && filter.accept(one.handle),
   );
-  const warm = found.filter((one) => !isTopic(one)).slice(0, mostWarm);
+  const warm = found.filter((one) => !isTopic(one)).slice(0, maxWarm);
   const { engagedInstagramUsers: engaged, instagramWatchlist: watched } = config;
   const met = nextOnes(
     work,
     'engagedOffset',
     engaged,
-    mostWarm - warm.length,
+    maxWarm - warm.length,
     ({ handle: name, ...occasion }) => {
       const handle = filter.accept(name);
       return handle ? { ...occasion, handle, source: 'engaged' as const } : undefined;
@@ -68,7 +68,7 @@ export async function discoverCandidates(
     work,
     'watchlistOffset',
     watched,
-    mostWarm - warm.length - met.length,
+    maxWarm - warm.length - met.length,
     ({ handle: name, pinned }) => {
       const handle = filter.accept(name);
       return handle
@@ -76,9 +76,9 @@ export async function discoverCandidates(
         : undefined;
     },
   );
-  const people = [...warm, ...met, ...known, ...found.filter(isTopic)].slice(0, most);
-  if (tags.length > 0 && people.length < most) {
-    people.push(...(await findAuthors({ work, pages, filter }, tags, most - people.length)));
+  const people = [...warm, ...met, ...known, ...found.filter(isTopic)].slice(0, max);
+  if (tags.length > 0 && people.length < max) {
+    people.push(...(await findAuthors({ work, pages, filter }, tags, max - people.length)));
   }
   say(
     work,
@@ -91,7 +91,7 @@ export async function discoverCandidates(
 export function keepForLater(work: InstagramDmWork, people: InstagramCandidate[]): void {
   changeState(work.stateFile, (state) => {
     const found = new Map([...state.found, ...people].map((one) => [one.handle, one]));
-    state.found = [...found.values()].filter(({ handle }) => isOpen(work, handle)).slice(-MOST_KEPT);
+    state.found = [...found.values()].filter(({ handle }) => isOpen(work, handle)).slice(-MAX_KEPT);
   });
 }
 
@@ -110,14 +110,14 @@ function nextOnes<Known, Found>(
   { stateFile }: InstagramDmWork,
   cursor: 'engagedOffset' | 'watchlistOffset',
   list: Known[],
-  most: number,
+  max: number,
   accept: (one: Known) => Found | undefined,
 ): Found[] {
   if (list.length === 0) return [];
   const start = loadState(stateFile)[cursor] % list.length;
   const found: Found[] = [];
   let looked = 0;
-  for (; looked < list.length && found.length < most; looked++) {
+  for (; looked < list.length && found.length < max; looked++) {
     const one = accept(list[(start + looked) % list.length]);
     if (one) found.push(one);
   }
@@ -128,7 +128,7 @@ function nextOnes<Known, Found>(
 }
 
 /** Reads another hashtag each time, and only posts that were not read yet. */
-async function findAuthors(search: Search, tags: string[], most: number): Promise<InstagramCandidate[]> {
+async function findAuthors(search: Search, tags: string[], max: number): Promise<InstagramCandidate[]> {
   const { work, pages } = search;
   const { page, config } = work;
   if (pages.left() < PAGES_FOR_TOPICS) {
@@ -151,12 +151,12 @@ async function findAuthors(search: Search, tags: string[], most: number): Promis
     fresh: (some) => some.filter(({ id }) => !Object.hasOwn(readPosts, id)),
     further: () => instagram.readFurtherPosts(page),
     mayGoOn: () => true,
-    enough: MOST_VISITS,
+    enough: MAX_VISITS,
   });
 
   const found: InstagramCandidate[] = [];
-  for (const post of posts.slice(0, MOST_VISITS)) {
-    if (found.length >= most || pages.left() <= PAGES_FOR_ONE || config.shouldStop?.() || pages.take()) break;
+  for (const post of posts.slice(0, MAX_VISITS)) {
+    if (found.length >= max || pages.left() <= PAGES_FOR_ONE || config.shouldStop?.() || pages.take()) break;
     const candidate = await readAuthor(search, tag, post);
     if (candidate) found.push(candidate);
     if (asksForLogin(work, 'instagram')) break;
@@ -201,7 +201,7 @@ async function readAuthor(
 }
 
 /** Clocks differ, so a post from up to a day ahead counts as new. */
-function isRecentTopicPost(postedAt: Iso | null | undefined, days = MOST_POST_DAYS): boolean {
+function isRecentTopicPost(postedAt: Iso | null | undefined, days = MAX_POST_DAYS): boolean {
   const age = Date.now() - Date.parse(postedAt ?? '');
   return age >= -DAY && age <= days * DAY;
 }

@@ -2,10 +2,10 @@
 // the meantime, a new draft is written and reviewed again.
 
 import type { StoredMessage } from '../../outreach/outreach.ts';
-import { type InstagramDmConfig, quietly } from '../../shared/shared.ts';
+import { type InstagramDmConfig, tryOrLog } from '../../shared/shared.ts';
 import { instagram, SendError, showsMessage } from '../../sites/sites.ts';
 import { hasSecurityThreat } from '../common/common.ts';
-import { enterConversation } from './conversation.ts';
+import { recordConversation } from './conversation.ts';
 import { type DraftRules, inboundRequestsLink, validDraft } from './draft-rules.ts';
 import { openPages } from './pages.ts';
 import { recipientOf } from './recipient.ts';
@@ -63,10 +63,10 @@ export async function openForMessage(work: InstagramDmWork, message: StoredMessa
   if (!ok) throw actual ? otherAccount(actual, account, byHand) : refuse('unknownAccount');
 
   const opened = await instagram.openConversation(page, handle);
-  if (opened === 'closed') enterConversation(work, handle, opened);
+  if (opened === 'closed') recordConversation(work, handle, opened);
   if (typeof opened === 'string') throw refuse(opened);
   const { chat } = opened;
-  enterConversation(work, handle, chat);
+  recordConversation(work, handle, chat);
   const { state, fingerprint, latestInboundText } = chat;
   if (state === 'direction_ambiguous') throw refuse(state);
   // If the text is there already, an earlier attempt reached the person.
@@ -120,7 +120,7 @@ export function snapshotOf({ relationship_snapshot: stored }: StoredMessage): {
   fingerprint?: string;
   latestInboundText?: string | null;
 } {
-  return quietly('a conversation on file', () => JSON.parse(stored || '{}')) ?? {};
+  return tryOrLog('a conversation on file', () => JSON.parse(stored || '{}')) ?? {};
 }
 
 export function rulesFor(

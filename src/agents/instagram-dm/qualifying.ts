@@ -8,15 +8,15 @@ import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, say } from '../common/common.ts';
 import {
   approach,
-  doubt,
   judge,
   NO_PAGES_LEFT,
-  noteUnread,
+  recordFailure,
+  recordUnread,
   sayUntilNextRun,
   type Verdict,
 } from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
-import { enterConversation, forgetConversation } from './conversation.ts';
+import { forgetConversation, recordConversation } from './conversation.ts';
 import { refusalOf } from './discovery.ts';
 import { PAGES_FOR_CONVERSATION, summarizePosts } from './posts.ts';
 import type { StoredProfile } from './recipient.ts';
@@ -71,9 +71,9 @@ async function lookAtPerson(
   if (isUnsafe(work, handle, { profile_bio: bio, profile_heading: name })) return 'next';
 
   // For people found by a post, that post is enough, so no further ones are read.
-  const most = source === 'topic' ? 0 : config.instagramDiscoveryTerms.length > 0 ? 1 : LATEST_POSTS;
+  const max = source === 'topic' ? 0 : config.instagramDiscoveryTerms.length > 0 ? 1 : LATEST_POSTS;
   const latest = grid.filter(({ pinned }) => !pinned);
-  const { summaries, missed } = await summarizePosts(work, latest.slice(0, most), pages);
+  const { summaries, missed } = await summarizePosts(work, latest.slice(0, max), pages);
   if (asksForLogin(work, 'instagram')) return askForLogin(work);
   if (summaries.length === 0 && !caption) {
     if (missed === 'no-pages') {
@@ -97,7 +97,7 @@ async function postpone(work: InstagramDmWork, handle: string, reason: string): 
     return 'stop';
   }
   say(work, `@${handle}: ${reason}`, 'warn');
-  return doubt(work, handle, 'profile', () => noteUnread(work, handle));
+  return recordFailure(work, handle, 'profile', () => recordUnread(work, handle));
 }
 
 function askForLogin(work: InstagramDmWork): 'stop' {
@@ -121,7 +121,7 @@ async function lookAtConversation(
     const opened = await instagram.openConversation(page, handle);
     if (opened === 'unread') throw new Error('The conversation did not load.');
     if (opened === 'closed') return leaveClosed(work, handle);
-    conversation = enterConversation(work, handle, opened.chat);
+    conversation = recordConversation(work, handle, opened.chat);
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
     if (asksForLogin(work, 'instagram')) return askForLogin(work);
@@ -150,10 +150,10 @@ const WHY_NOT: Record<string, string> = {
 function leaveClosed(work: InstagramDmWork, handle: string): 'next' | 'stop' {
   say(work, `@${handle}: they take no messages — skipping.`);
   const enter = () => {
-    enterConversation(work, handle, 'closed');
+    recordConversation(work, handle, 'closed');
     judge(work, handle, 'dm_unavailable');
   };
-  return doubt(work, handle, 'messages', enter, () => forgetConversation(work, handle));
+  return recordFailure(work, handle, 'messages', enter, () => forgetConversation(work, handle));
 }
 
 async function decide(
@@ -173,7 +173,7 @@ async function decide(
     isReply,
   );
   if (fit === 'unavailable') return 'stop';
-  if (fit === 'unreadable') return doubt(work, handle, 'score', () => noteUnread(work, handle));
+  if (fit === 'unreadable') return recordFailure(work, handle, 'score', () => recordUnread(work, handle));
   const { score, reasoning, hook } = fit;
   const stored: StoredProfile = { ...profile, posts, candidate, relationship: conversation };
   const profileUrl = instagram.profileUrl(handle);

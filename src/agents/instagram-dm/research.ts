@@ -51,12 +51,12 @@ const WROTE_FIRST =
   'This person wrote to the user first and waits for an answer. Whoever asks about the offer, or simply talks, gets one however little the profile fits: only spam, abuse and sales pitches score low.';
 
 const scoringFor = (
-  least: number,
+  min: number,
   isReply: boolean,
 ) => `You score how well a person on Instagram fits an ideal customer profile (ICP).
 Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "primaryHook": "<one detail from their own words or work>"}
 
-${fitScale(least)}${isReply ? `\n${WROTE_FIRST}` : ''}
+${fitScale(min)}${isReply ? `\n${WROTE_FIRST}` : ''}
 
 The reasoning says what in their words or work shows the fit. The hook is the single detail that a message to them could begin with: something they wrote, made or showed, in their own words, never a trait or a compliment. Leave it empty where there is none.`;
 

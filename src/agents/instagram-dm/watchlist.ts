@@ -2,7 +2,7 @@
 
 import { instagramHandle, type WatchedHandle } from '../../shared/shared.ts';
 
-const MOST_SEEDS = 30;
+const MAX_SEEDS = 30;
 
 /** The profiles watched by the account's comment agents, then this agent's own. */
 export function mergeInstagramDmWatchlist(
@@ -16,7 +16,7 @@ export function mergeInstagramDmWatchlist(
     const handle = instagramHandle(profile.handle);
     if (handle && handle !== own) kept.set(handle, { ...profile, handle });
   }
-  for (const handle of (seeds ?? []).map(instagramHandle).slice(0, MOST_SEEDS)) {
+  for (const handle of (seeds ?? []).map(instagramHandle).slice(0, MAX_SEEDS)) {
     if (handle && handle !== own && !kept.has(handle)) {
       kept.set(handle, { handle, pinned: true, source: 'agent-seed' });
     }

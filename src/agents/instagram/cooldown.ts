@@ -1,19 +1,19 @@
 // Pauses in which the agent stays away from the site.
 
 import { isSiteLimit } from '../../engine/engine.ts';
-import { heedLimit, quietFromNow, quietMinutes } from '../common/common.ts';
+import { quietFromNow, quietMinutes, recordSiteLimit } from '../common/common.ts';
 import type { InstagramWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
 /** Runs the task. If the site limits the account during the task, the account rests. */
-export async function heedInstagram<T>(
+export async function withInstagramLimits<T>(
   work: Pick<InstagramWork, 'book' | 'ownAccount'>,
   task: () => Promise<T>,
 ): Promise<T> {
   try {
     return await task();
   } catch (error) {
-    if (isSiteLimit(error)) heedLimit(work, 'instagram');
+    if (isSiteLimit(error)) recordSiteLimit(work, 'instagram');
     throw error;
   }
 }

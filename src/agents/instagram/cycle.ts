@@ -2,11 +2,11 @@
 
 import { type AgentModule, isSiteLimit } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
-import { answerTargets, heldBack, restMinutes, sayHeldBack } from '../common/common.ts';
-import { beginQuietTime, endQuietTime, heedInstagram, quietTime } from './cooldown.ts';
+import { answerTargets, blockReason, reportBlocked, restMinutes } from '../common/common.ts';
+import { beginQuietTime, endQuietTime, quietTime, withInstagramLimits } from './cooldown.ts';
 import { RESERVE } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
-import { changeState, enterToday, loadState, type State } from './state.ts';
+import { changeState, loadState, recordToday, type State } from './state.ts';
 import { streamTargets } from './targets.ts';
 
 export async function runCycle(
@@ -17,8 +17,8 @@ export async function runCycle(
   emit('status', 'running');
   try {
     const obstacle = whatIsInTheWay(work);
-    if (obstacle) sayHeldBack(work, obstacle, 'info', say);
-    else await heedInstagram(work, () => commentOnWhatIsFound(work, module));
+    if (obstacle) reportBlocked(work, obstacle, 'info', say);
+    else await withInstagramLimits(work, () => commentOnWhatIsFound(work, module));
   } catch (error) {
     if (!isSiteLimit(error)) throw error;
     say(
@@ -34,7 +34,7 @@ export async function runCycle(
 /** Why the run cannot begin. Checked before any page is loaded. */
 function whatIsInTheWay(work: InstagramWork): string | undefined {
   const { config, pages } = work;
-  const reason = heldBack(work, 'comment');
+  const reason = blockReason(work, 'comment');
   if (reason) return reason;
   const spent = pages.shareSpent();
   if (spent) return `${spent} Retry when the applicable budget has capacity.`;
@@ -57,10 +57,10 @@ async function commentOnWhatIsFound(
   }
   let isThrough = false;
   const targets = streamTargets(work, () => {
-    isThrough = !pages.heldBack();
+    isThrough = !pages.noPageReason();
   });
   const written = await answerTargets(work, module, targets, {
-    most: Math.min(commentsPerCycle, gate.room('comment')),
+    max: Math.min(commentsPerCycle, gate.room('comment')),
     say: (msg, level) => say(work, msg, level),
     nameOf: ({ context }) => `@${context.author} (#${context.hashtag})`,
     isTurnedDown({ id, context: { author = '' } }) {
@@ -68,7 +68,7 @@ async function commentOnWhatIsFound(
       const isGone = Object.hasOwn(repliedPostIds, id) || Object.hasOwn(removedHandles, author);
       return isGone || profileWatchlist[author]?.status === 'paused';
     },
-    setAside: ({ id }) => void changeState(stateFile, (state) => enterToday(state, id)),
+    setAside: ({ id }) => void changeState(stateFile, (state) => recordToday(state, id)),
   });
   // A search that was interrupted does not prove that there is nothing to find.
   if (isThrough && written === 0) beginQuietTime(stateFile);

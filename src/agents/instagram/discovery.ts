@@ -3,11 +3,11 @@
 
 import { instagramHandle, toInstagramHashtags, type WatchProfile } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { hasSecurityThreat, isTaken, readOn } from '../common/common.ts';
+import { hasSecurityThreat, isTaken, readScrollingList } from '../common/common.ts';
 import { isRecent, isSuitableCaption } from './captions.ts';
 import { type Candidate, captureOpenPost, inspectProfile, type ReadPost, setAside } from './inspection.ts';
-import { ANSWERS } from './outlet.ts';
 import { RESERVE } from './pages.ts';
+import { ANSWERS } from './publisher.ts';
 import { qualifyProfiles } from './qualification.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { changeState, loadState } from './state.ts';
@@ -21,15 +21,15 @@ import {
   watchlistEntries,
 } from './watchlist.ts';
 
-const MOST_CHECKS = 2;
-const LEAST_NEW = 2;
-const MOST_SEEDS = 9;
+const MAX_CHECKS = 2;
+const MIN_NEW = 2;
+const MAX_SEEDS = 9;
 
 interface Discovery {
   work: InstagramWork;
   own: string;
   /** The search ends with this many posts. */
-  most: number;
+  max: number;
   candidates: Candidate[];
   seen: Set<string>;
   /** All posts seen on any page; undefined before one was loaded. */
@@ -40,12 +40,12 @@ interface Discovery {
 type Search = AsyncGenerator<Candidate, boolean>;
 
 /** Yields each post as soon as it is found, and continues searching only when the next one is requested. */
-export async function* discoverPosts(work: InstagramWork, most: number): AsyncGenerator<Candidate> {
+export async function* discoverPosts(work: InstagramWork, max: number): AsyncGenerator<Candidate> {
   const { engagedPostIds, repliedPostIds, evaluatedPostIds } = loadState(work.stateFile);
   const discovery: Discovery = {
     work,
     own: instagramHandle(work.config.instagramHandle),
-    most,
+    max,
     candidates: [],
     seen: new Set([
       ...Object.keys(repliedPostIds),
@@ -81,7 +81,7 @@ async function* discover(discovery: Discovery): AsyncGenerator<Candidate> {
     say(work, 'Login wall hit — need to log in first.', 'warn');
     return void emit('status', 'needs-login');
   }
-  const blocked = pages.heldBack();
+  const blocked = pages.noPageReason();
   say(
     work,
     blocked
@@ -101,16 +101,16 @@ function watchSeeds({ work: { config, stateFile }, own }: Discovery): void {
   });
 }
 
-const isEnough = ({ work, candidates, most }: Discovery) =>
-  candidates.length >= most || work.config.shouldStop?.() === true;
+const isEnough = ({ work, candidates, max }: Discovery) =>
+  candidates.length >= max || work.config.shouldStop?.() === true;
 
 async function* checkWatched(discovery: Discovery): Search {
   const { work } = discovery;
   const state = loadState(work.stateFile);
   const due = dueWatchProfiles(state, work.config)
-    .filter(({ handle }) => mayHear(discovery, handle))
-    .slice(0, MOST_CHECKS);
-  const unknown = due.length < MOST_CHECKS ? neverRead(state) : undefined;
+    .filter(({ handle }) => mayCommentOn(discovery, handle))
+    .slice(0, MAX_CHECKS);
+  const unknown = due.length < MAX_CHECKS ? neverRead(state) : undefined;
   const profiles = unknown ? [...due, unknown] : due;
   if (profiles.length > 0) say(work, `Checking ${profiles.length} curated profile(s) first.`);
   for (const profile of profiles) {
@@ -124,7 +124,7 @@ async function* check(discovery: Discovery, profile: WatchProfile, seed?: ReadPo
   const { work } = discovery;
   const { grid, needsLogin, candidates } = await inspectProfile(work, profile, {
     seed,
-    mayHear: (handle) => mayHear(discovery, handle),
+    mayCommentOn: (handle) => mayCommentOn(discovery, handle),
   });
   if (grid) observe(discovery, grid);
   if (needsLogin) return false;
@@ -157,7 +157,7 @@ async function* followHashtag(discovery: Discovery, tags: string[]): Search {
     observe(discovery, []);
     const grid = await instagram.readTag(work.page, tag);
     if (!grid) return false;
-    const { found } = await readOn(grid, {
+    const { found } = await readScrollingList(grid, {
       keyOf: ({ id }) => id,
       fresh(some) {
         observe(discovery, some);
@@ -165,17 +165,17 @@ async function* followHashtag(discovery: Discovery, tags: string[]): Search {
       },
       further: () => instagram.readFurtherPosts(work.page),
       mayGoOn: () => !isEnough(discovery),
-      enough: MOST_SEEDS,
+      enough: MAX_SEEDS,
     });
-    return yield* meetAuthors(discovery, found.slice(0, MOST_SEEDS), tag);
+    return yield* meetAuthors(discovery, found.slice(0, MAX_SEEDS), tag);
   } finally {
     pages.isCurating = false;
   }
 }
 
 /** Each search takes another hashtag. The more posts the user turned down, the further it moves on. */
-function nextTag({ work, most }: Discovery, tags: string[]): string {
-  const passedOver = Math.floor((work.config.excludeIds?.length ?? 0) / Math.max(1, most));
+function nextTag({ work, max }: Discovery, tags: string[]): string {
+  const passedOver = Math.floor((work.config.excludeIds?.length ?? 0) / Math.max(1, max));
   let index = 0;
   changeState(work.stateFile, (state) => {
     index = (state.hashtagOffset + passedOver) % tags.length;
@@ -188,16 +188,16 @@ async function* meetAuthors(discovery: Discovery, grid: instagram.GridPost[], ta
   const { work, seen } = discovery;
   const { pages } = work;
   const tried = new Set<string>();
-  const most = Math.max(LEAST_NEW, work.config.commentsPerCycle);
+  const max = Math.max(MIN_NEW, work.config.commentsPerCycle);
   for (const { id, url } of grid) {
-    if (isEnough(discovery) || tried.size >= most || !pages.has(2, RESERVE)) break;
+    if (isEnough(discovery) || tried.size >= max || !pages.has(2, RESERVE)) break;
     if (seen.has(id) || !pages.take(RESERVE)) continue;
     const post = await instagram.readPost(work.page, url);
     const handle = instagramHandle(post?.author);
     if (!post || !handle || tried.has(handle)) continue;
     // Skips authors who write instructions for models, and authors who must be left alone for now: when they
     // may get a comment again, this post will be old.
-    if (hasSecurityThreat(post.caption) || !mayHear(discovery, handle)) {
+    if (hasSecurityThreat(post.caption) || !mayCommentOn(discovery, handle)) {
       setAside(work, id);
       continue;
     }
@@ -213,7 +213,7 @@ async function* meetAuthors(discovery: Discovery, grid: instagram.GridPost[], ta
 }
 
 /** Whether the account may comment on this person's posts, as far as the agent knows. */
-function mayHear({ work, own }: Discovery, author: string, postUrl?: string): boolean {
+function mayCommentOn({ work, own }: Discovery, author: string, postUrl?: string): boolean {
   const state = loadState(work.stateFile);
   return (
     author !== own &&
@@ -238,7 +238,7 @@ function accept(discovery: Discovery, candidate: Candidate): boolean {
   const { work, seen, candidates } = discovery;
   const { id, url, author, caption, postedAt } = candidate;
   // The profile also shows joint posts with other people.
-  if (seen.has(id) || !mayHear(discovery, author, url)) return false;
+  if (seen.has(id) || !mayCommentOn(discovery, author, url)) return false;
   const objection =
     (!isSuitableCaption(caption) && 'skipped unsuitable or low-content caption') ||
     (!isRecent(postedAt, work.config.instagramMaxPostAgeDays) && 'post date missing or outside age limit');

@@ -7,13 +7,13 @@ import { type Iso, instagramHandle, type WatchProfile } from '../../shared/share
 import { instagram } from '../../sites/sites.ts';
 import { isRecent } from './captions.ts';
 import { RESERVE } from './pages.ts';
-import { enterProfile, rejectProfile } from './profiles.ts';
+import { recordProfile, rejectProfile } from './profiles.ts';
 import { qualifyProfiles } from './qualification.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 import { nextProfileCheck } from './watchlist.ts';
 
-const MOST_POSTS = 4;
+const MAX_POSTS = 4;
 
 /** A post that may be commented on. */
 export interface Candidate {
@@ -46,7 +46,7 @@ interface Options {
   /** The post that led to the profile: it is read already, and needs no second page. */
   seed?: ReadPost;
   /** Whether the account may comment on this person's posts now. */
-  mayHear(handle: string): boolean;
+  mayCommentOn(handle: string): boolean;
 }
 
 export async function inspectProfile(
@@ -60,7 +60,7 @@ export async function inspectProfile(
   if (!page) return { candidates: [], grid: [] };
 
   const { bio, avatarUrl, followers, following, posts, isPrivate, grid } = page;
-  const read = enterProfile(work, watched, {
+  const read = recordProfile(work, watched, {
     bio,
     avatarUrl,
     followerCount: followers,
@@ -75,7 +75,7 @@ export async function inspectProfile(
   }
   const [profile] = await qualifyProfiles(work, [read]);
   if (!profile.qualifiedAt || profile.status !== 'active') return { candidates: [], grid };
-  if (!options.mayHear(profile.handle)) {
+  if (!options.mayCommentOn(profile.handle)) {
     say(work, `@${profile.handle}: heard from this account lately, so their posts wait.`);
     return { candidates: [], grid };
   }
@@ -102,8 +102,8 @@ async function readLatest(
     !Object.hasOwn(evaluatedPostIds, id) && !Object.hasOwn(repliedPostIds, id);
   // A run comments on the first post it finds, while pages are left. For a draft, there should be several to
   // choose from.
-  const isRun = work.gate.way === 'run';
-  const latest = grid.filter((post) => !post.pinned && isNew(post)).slice(0, MOST_POSTS);
+  const isRun = work.gate.trigger === 'run';
+  const latest = grid.filter((post) => !post.pinned && isNew(post)).slice(0, MAX_POSTS);
   const found: Findings = { candidates: [], engagement: [], unreadable: 0, stale: 0, undated: 0 };
   for (const [index, { id, url }] of latest.entries()) {
     if (work.config.shouldStop?.()) break;
@@ -116,7 +116,7 @@ async function readLatest(
     if (isRun) break;
   }
   const candidates = found.candidates.sort((one, other) => other.postedAt.localeCompare(one.postedAt));
-  enterProfile(work, profile, {
+  recordProfile(work, profile, {
     medianEngagement: median(found.engagement),
     lastRelevantPostAt: candidates[0]?.postedAt ?? profile.lastRelevantPostAt,
     consecutiveEmptyChecks: candidates.length > 0 ? 0 : profile.consecutiveEmptyChecks + 1,

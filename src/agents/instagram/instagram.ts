@@ -4,10 +4,10 @@
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
 import { runCycle } from './cycle.ts';
-import { createOutlet } from './outlet.ts';
 import { openPages } from './pages.ts';
+import { createPublisher } from './publisher.ts';
 import { type InstagramServices, type InstagramWork, settings } from './settings.ts';
-import { enterTarget, loadState, type State, saveState } from './state.ts';
+import { loadState, recordTarget, type State, saveState } from './state.ts';
 import { findTargets, lookAt } from './targets.ts';
 import { createWatchlistRequests } from './watchlist-requests.ts';
 import { writeComment } from './writing.ts';
@@ -41,9 +41,9 @@ export function createInstagram(services: InstagramServices): AgentModule<Instag
       },
       // Only the post is recorded, not its author: they got no comment, and agents that write messages would
       // refer to one.
-      remember: (state, { postUrl }, at) => enterTarget(state, { postUrl }, at),
+      remember: (state, { postUrl }, at) => recordTarget(state, { postUrl }, at),
     },
-    outlets: { reply: createOutlet(withPages) },
+    publishers: { reply: createPublisher(withPages) },
     services({ host, recordFeedback }) {
       const requests = createWatchlistRequests(host, recordFeedback);
       watchlistChanged = requests.changed;

@@ -25,7 +25,7 @@ export interface Pages {
   /** Why these pages cannot be loaded; empty when they can. */
   blockedReason(count: number, reserve: number): string;
   /** Why no page could be loaded at all; empty when one was. */
-  heldBack(): string;
+  noPageReason(): string;
 }
 
 export function openPages({
@@ -39,12 +39,12 @@ export function openPages({
   const hour = config.maxPagesPerHour;
   const budget = pageBudget({ site: 'instagram', account, agentId, run, hour, day, peers });
   const share = agentPageShare(day, peers);
-  const mostCurated = { run: Math.floor((run * 2) / 3), day: Math.ceil(share / 2) };
+  const maxCurated = { run: Math.floor((run * 2) / 3), day: Math.ceil(share / 2) };
   let curated = 0;
 
   const curationLeft = () => {
     const { curationNavigations } = loadState(stateFile).pageStats;
-    return Math.max(0, Math.min(mostCurated.run - curated, mostCurated.day - curationNavigations));
+    return Math.max(0, Math.min(maxCurated.run - curated, maxCurated.day - curationNavigations));
   };
   const pages: Pages = {
     isCurating: false,
@@ -74,18 +74,18 @@ export function openPages({
       const ceiling = budget.look(count, reserve);
       return ceiling ? explain(ceiling, count + reserve, { account, peers }) : '';
     },
-    heldBack: () => (budget.used() === 0 ? pages.blockedReason(1, RESERVE) : ''),
+    noPageReason: () => (budget.used() === 0 ? pages.blockedReason(1, RESERVE) : ''),
   };
   return pages;
 }
 
 export function explain(
-  { limit, used, most }: Pick<PageCeiling, 'limit' | 'used' | 'most'>,
+  { limit, used, max }: Pick<PageCeiling, 'limit' | 'used' | 'max'>,
   needed: number,
   { account, peers }: { account: string; peers: number },
 ): string {
-  const isSpent = used >= most;
-  const some = `only ${most - used} page(s) left in`;
+  const isSpent = used >= max;
+  const some = `only ${max - used} page(s) left in`;
   const need = `at least ${needed} needed to inspect a profile and retain pages for its post and comment`;
   switch (limit) {
     case 'run':
@@ -93,13 +93,13 @@ export function explain(
     case 'share':
       if (!isSpent) return `${some} this agent's daily share; ${need}`;
       return peers > 0
-        ? `this agent's daily share of the account is spent (${used}/${most} pages; the rest is reserved for your other Instagram agent(s))`
-        : `daily page budget spent (${used}/${most})`;
+        ? `this agent's daily share of the account is spent (${used}/${max} pages; the rest is reserved for your other Instagram agent(s))`
+        : `daily page budget spent (${used}/${max})`;
     case 'day':
       return isSpent
-        ? `@${account}'s account-wide page budget is spent (${used}/${most}) across every Instagram agent`
+        ? `@${account}'s account-wide page budget is spent (${used}/${max}) across every Instagram agent`
         : `${some} @${account}'s shared account budget; ${need}`;
     default:
-      return `shared rolling-hour page budget: ${used}/${most} used; wait for earlier visits to leave the last 60 minutes`;
+      return `shared rolling-hour page budget: ${used}/${max} used; wait for earlier visits to leave the last 60 minutes`;
   }
 }

@@ -12,7 +12,7 @@ type Watching = Pick<InstagramWork, 'stateFile' | 'config'>;
  * Stores what was found out about a profile, and returns its current version. If the list is full, only this
  * run knows the profile.
  */
-export function enterProfile(
+export function recordProfile(
   { stateFile, config }: Watching,
   profile: WatchProfile,
   changes: Partial<WatchProfile>,
@@ -42,7 +42,7 @@ export function rejectProfile(
   changes: Partial<WatchProfile>,
   { keep = false } = {},
 ): WatchProfile {
-  const rejected = enterProfile(work, profile, { ...changes, status: 'inactive' });
+  const rejected = recordProfile(work, profile, { ...changes, status: 'inactive' });
   changeState(work.stateFile, (state) => {
     const { handle, source, pinned, status } = rejected;
     state.rejectedHandles[handle] = new Date().toISOString();

@@ -8,8 +8,8 @@ import {
   readScore,
 } from '../../generation/generation.ts';
 import { type InstagramConfig, instagramHandle, messageOf, type WatchProfile } from '../../shared/shared.ts';
-import { hasSecurityThreat, sayHeldBack } from '../common/common.ts';
-import { enterProfile, rejectProfile } from './profiles.ts';
+import { hasSecurityThreat, reportBlocked } from '../common/common.ts';
+import { recordProfile, rejectProfile } from './profiles.ts';
 import { tokensFor } from './rows.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { loadState } from './state.ts';
@@ -43,7 +43,7 @@ export async function qualifyProfiles(
 
   for (const profile of pending) {
     const open = { qualifiedAt: null, status: 'pending' } as const;
-    judged.set(profile.handle, enterProfile(work, profile, open));
+    judged.set(profile.handle, recordProfile(work, profile, open));
   }
   try {
     const rows = readJsonRows(await chat(question(config, pending), config, tokensFor(pending.length)));
@@ -51,17 +51,17 @@ export async function qualifyProfiles(
     for (const { handle } of pending) {
       const row = rows.find((one) => instagramHandle(one.handle) === handle);
       const profile = judged.get(handle);
-      if (row && profile) judged.set(handle, enterJudgement(work, profile, row, context));
+      if (row && profile) judged.set(handle, recordJudgement(work, profile, row, context));
     }
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     const reason = `Profile assessment unavailable: ${messageOf(error)}. Unqualified profiles skipped.`;
-    sayHeldBack(work, reason, 'warn', say);
+    reportBlocked(work, reason, 'warn', say);
   }
   return [...judged.values()];
 }
 
-function enterJudgement(
+function recordJudgement(
   work: InstagramWork,
   profile: WatchProfile,
   { fit, reason }: Record<string, unknown>,
@@ -77,7 +77,7 @@ function enterJudgement(
   const isFit = score >= FIT;
   say(work, `@${profile.handle}: ${score}/100, ${isFit ? 'active' : 'inactive'}. ${scoreReasoning}`);
   if (!isFit) return rejectProfile(work, profile, judgement);
-  return enterProfile(work, profile, {
+  return recordProfile(work, profile, {
     ...judgement,
     status: 'active',
     nextCheckAt: qualifiedAt,

@@ -9,7 +9,7 @@ import {
   readScore,
 } from '../../generation/generation.ts';
 import { type InstagramConfig, messageOf, type WatchProfile } from '../../shared/shared.ts';
-import { sayHeldBack } from '../common/common.ts';
+import { reportBlocked } from '../common/common.ts';
 import type { Candidate } from './inspection.ts';
 import { tokensFor } from './rows.ts';
 import { type InstagramWork, say } from './settings.ts';
@@ -20,12 +20,12 @@ interface Ranked extends Candidate {
 }
 
 /**
- * At most `most` posts, the best first, and one of each author; undefined when the model gives no judgement.
+ * At most `max` posts, the best first, and one of each author; undefined when the model gives no judgement.
  */
 export async function pickBestPosts(
   work: InstagramWork,
   candidates: Candidate[],
-  most = 3,
+  max = 3,
 ): Promise<Candidate[] | undefined> {
   if (candidates.length === 0) return [];
   const { chat, config } = work;
@@ -44,7 +44,7 @@ export async function pickBestPosts(
     const ranked = rank(rows, candidates);
     // Throws, because posts that count as judged are never looked at again.
     if (rows.length > 0 && ranked.length === 0) throw new Error('It judged none of them.');
-    const picks = choose(ranked).slice(0, most);
+    const picks = choose(ranked).slice(0, max);
     for (const { author, fit, reason, profile } of ranked) {
       const needed = postOpportunityThreshold(profile);
       say(work, `@${author}: post opportunity ${fit}/100 (needs ${needed})${reason && ` — ${reason}`}`);
@@ -53,7 +53,7 @@ export async function pickBestPosts(
     return picks;
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    sayHeldBack(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn', say);
+    reportBlocked(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn', say);
     return undefined;
   }
 }

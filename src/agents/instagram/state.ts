@@ -43,20 +43,20 @@ function asOfToday(stored: Partial<State>): State {
 }
 
 /** Records a post, so that it is not offered again, and its author is left alone for a while. */
-export function enterTarget(
+export function recordTarget(
   state: State,
   { postUrl, author }: { postUrl?: string; author?: string },
   at: Iso,
 ): void {
   const id = instagram.postId(postUrl);
   if (id) {
-    enterToday(state, id);
+    recordToday(state, id);
     state.repliedPostIds[id] = at;
   }
   const handle = instagramHandle(author);
   if (handle) state.interactedUsersAt[handle] = at;
 }
 
-export function enterToday(state: State, id: string): void {
+export function recordToday(state: State, id: string): void {
   if (!state.engagedPostIds.includes(id)) state.engagedPostIds.push(id);
 }

@@ -3,8 +3,8 @@
 import type { Target } from '../../engine/engine.ts';
 import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
 import { instagram } from '../../sites/sites.ts';
-import { confirmAccount, sayHeldBack, whySiteRests } from '../common/common.ts';
-import { heedInstagram } from './cooldown.ts';
+import { confirmAccount, reportBlocked, whySiteRests } from '../common/common.ts';
+import { withInstagramLimits } from './cooldown.ts';
 import { discoverPosts } from './discovery.ts';
 import { type Candidate, setAside } from './inspection.ts';
 import { pickBestPosts } from './ranking.ts';
@@ -12,7 +12,7 @@ import { type InstagramWork, say } from './settings.ts';
 
 /** How many more posts to look for than a run comments on, since some are not worth it. */
 const SPARE = 2;
-const MOST_TO_CHOOSE_FROM = 5;
+const MAX_TO_CHOOSE_FROM = 5;
 
 /** For a run: yields each post as soon as it is found. `onEnd` is called when the search was completed. */
 export async function* streamTargets(work: InstagramWork, onEnd: () => void): AsyncGenerator<Target> {
@@ -34,11 +34,11 @@ export async function findTargets(work: InstagramWork): Promise<Target[]> {
   const { config } = work;
   const rest = whySiteRests(work);
   if (rest) {
-    sayHeldBack(work, rest, 'warn', say);
+    reportBlocked(work, rest, 'warn', say);
     return [];
   }
-  const search = () => Array.fromAsync(discoverPosts(work, MOST_TO_CHOOSE_FROM));
-  const found = await heedInstagram(work, search);
+  const search = () => Array.fromAsync(discoverPosts(work, MAX_TO_CHOOSE_FROM));
+  const found = await withInstagramLimits(work, search);
   if (config.shouldStop?.()) return [];
   if (found.length === 0) {
     say(work, 'No candidate posts found — nothing to select.');

@@ -97,7 +97,7 @@ function makeRoom(state: Watching, max: number): void {
   }
 }
 
-export interface Patience {
+export interface CooldownSettings {
   instagramAuthorCooldownDays: number;
 }
 
@@ -105,7 +105,7 @@ export interface Patience {
 export function isCoolingDown(
   { interactedUsersAt }: Pick<Watching, 'interactedUsersAt'>,
   handle: string,
-  { instagramAuthorCooldownDays: days }: Patience,
+  { instagramAuthorCooldownDays: days }: CooldownSettings,
 ): boolean {
   return Date.now() - momentOf(interactedUsersAt[handle]) < days * DAY;
 }
@@ -125,7 +125,7 @@ function isDue(nextCheckAt: Iso): boolean {
 }
 
 /** The people to look at now, the most promising first. */
-export function dueWatchProfiles(state: Watching, patience: Patience): WatchProfile[] {
+export function dueWatchProfiles(state: Watching, cooldown: CooldownSettings): WatchProfile[] {
   return watchlistEntries(state)
     .filter(
       ({ handle, status, qualifiedAt, nextCheckAt }) =>
@@ -133,7 +133,7 @@ export function dueWatchProfiles(state: Watching, patience: Patience): WatchProf
         qualifiedAt &&
         isWanted(state, handle) &&
         isDue(nextCheckAt) &&
-        !isCoolingDown(state, handle, patience),
+        !isCoolingDown(state, handle, cooldown),
     )
     .sort(
       (one, other) =>
@@ -158,11 +158,11 @@ export function neverRead(state: Watching): WatchProfile | undefined {
 }
 
 /** The handles shown to the user as next. */
-export function nextUp(state: Watching, patience: Patience): string[] {
+export function nextUp(state: Watching, cooldown: CooldownSettings): string[] {
   return watchlistEntries(state)
     .filter(
       ({ handle, status, qualifiedAt }) =>
-        status === 'active' && qualifiedAt && !isCoolingDown(state, handle, patience),
+        status === 'active' && qualifiedAt && !isCoolingDown(state, handle, cooldown),
     )
     .sort(
       (one, other) =>

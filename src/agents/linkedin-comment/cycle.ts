@@ -5,15 +5,15 @@ import type { LinkedinCommentConfig } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import {
   answerTargets,
+  blockReason,
   confirmAccount,
-  heldBack,
   linkedInRest,
+  reportBlocked,
   say,
-  sayHeldBack,
   waitForLinkedIn,
 } from '../common/common.ts';
 import type { CommentWork } from './settings.ts';
-import { changeState, enterToday, hasRepliedToPost, keysOf, loadState, type State } from './state.ts';
+import { changeState, hasRepliedToPost, keysOf, loadState, recordToday, type State } from './state.ts';
 import { streamTargets } from './targets.ts';
 
 const BETWEEN_MS = 60_000;
@@ -25,7 +25,7 @@ export async function runCycle(work: CommentWork, module: Module): Promise<void>
   emit('status', 'running');
   try {
     const obstacle = whatIsInTheWay(work);
-    if (obstacle) sayHeldBack(work, obstacle);
+    if (obstacle) reportBlocked(work, obstacle);
     else await comment(work, module);
   } finally {
     emit('status', 'idle');
@@ -35,7 +35,7 @@ export async function runCycle(work: CommentWork, module: Module): Promise<void>
 /** Why the run cannot begin. Checked before any page is loaded. */
 function whatIsInTheWay(work: CommentWork): string | undefined {
   // The account's full name is not known before a page is loaded.
-  return linkedInRest(work.account) ?? heldBack({ ...work, ownAccount: '' }, 'comment');
+  return linkedInRest(work.account) ?? blockReason({ ...work, ownAccount: '' }, 'comment');
 }
 
 async function comment(work: CommentWork, module: Module): Promise<void> {
@@ -44,12 +44,12 @@ async function comment(work: CommentWork, module: Module): Promise<void> {
   if (!(await waitForLinkedIn(work))) return;
   await confirmAccount(work, 'linkedin', config.linkedinHandle, { mayLeave: true });
   const written = await answerTargets(work, module, streamTargets(work), {
-    most: Math.min(config.commentsPerCycle, gate.room('comment')),
+    max: Math.min(config.commentsPerCycle, gate.room('comment')),
     betweenMs: () => BETWEEN_MS,
     say: (msg, level) => say(work, msg, level),
     nameOf: ({ context }) => context.author ?? '',
     isTurnedDown: ({ context }) => hasRepliedToPost(loadState(stateFile), keysOf(context)),
-    setAside: ({ context }) => void changeState(stateFile, (state) => enterToday(state, keysOf(context))),
+    setAside: ({ context }) => void changeState(stateFile, (state) => recordToday(state, keysOf(context))),
   });
   say(work, `Cycle complete. ${written} comment(s) posted.`);
 }

@@ -7,7 +7,7 @@ import { linkedin } from '../../sites/sites.ts';
 import { pickPost, say } from '../common/common.ts';
 import { isKnown, objectionTo, type Reason, summary } from './screening.ts';
 import type { CommentWork } from './settings.ts';
-import { changeState, engage, loadState } from './state.ts';
+import { changeState, loadState, recordEngaged } from './state.ts';
 
 const USUAL_KEYWORDS = ['professional development'];
 /** Each attempt costs a question to the model. */
@@ -63,7 +63,7 @@ export async function findPost(
   }
   say(work, `Collected ${several(posts.length, 'post')} for "${keyword}".`);
   const account = await linkedin.readAccount(work.page).catch(() => undefined);
-  const search: Search = { mustPick, isForReview: work.gate.way !== 'run', account };
+  const search: Search = { mustPick, isForReview: work.gate.trigger !== 'run', account };
   const pool = screen(work, posts, search);
   emit('yield', { scraped: posts.length, filtered: pool.length });
   const isAsked = pool.length > 1 || (pool.length === 1 && !isTakenUnread(search));
@@ -141,7 +141,9 @@ async function choose(
     } else if (isKnown(known, { work, state: loadState(stateFile), account: search.account })) {
       say(work, `Already commented on ${author}'s post. Trying the next candidate.`);
       // Recorded under all its keys, so that the next search recognises the post at once.
-      changeState(stateFile, (state) => engage(state, known, answeredAt(state.repliedPostIds, known.postId)));
+      changeState(stateFile, (state) =>
+        recordEngaged(state, known, answeredAt(state.repliedPostIds, known.postId)),
+      );
     } else if (search.isForReview && !(await takesComments(page, url))) {
       say(work, `Nobody can comment on ${author}'s post. Trying the next candidate.`);
       changeState(stateFile, (state) => void state.engagedPostIds.push(post.contentKey));

@@ -2,11 +2,11 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { LinkedinCommentConfig } from '../../shared/shared.ts';
-import { heedLinkedIn, onLinkedIn } from '../common/common.ts';
+import { onLinkedIn, withLinkedInLimits } from '../common/common.ts';
 import { runCycle } from './cycle.ts';
-import { createOutlet } from './outlet.ts';
+import { createPublisher } from './publisher.ts';
 import { createSettings, type LinkedInCommentServices } from './settings.ts';
-import { engage, keysOf, loadState, type State, saveState } from './state.ts';
+import { keysOf, loadState, recordEngaged, type State, saveState } from './state.ts';
 import { findTargets, lookAt } from './targets.ts';
 import { writeComment } from './writing.ts';
 
@@ -18,15 +18,15 @@ export function createLinkedInComment(
     settings: createSettings(services),
     loadState,
     saveState,
-    runCycle: (work) => heedLinkedIn(account, () => runCycle({ ...work, ...services }, module)),
+    runCycle: (work) => withLinkedInLimits(account, () => runCycle({ ...work, ...services }, module)),
     answers: {
       find: (work, options) =>
         onLinkedIn(account, work, () => findTargets({ ...work, ...services }, options)),
       look: lookAt,
       write: (work, target) => writeComment({ ...work, ...services }, target),
-      remember: (state, context, at) => engage(state, keysOf(context), at),
+      remember: (state, context, at) => recordEngaged(state, keysOf(context), at),
     },
-    outlets: { reply: createOutlet(services) },
+    publishers: { reply: createPublisher(services) },
   };
   return module;
 }

@@ -5,7 +5,7 @@ import { isSuppressed } from '../../outreach/outreach.ts';
 import { textWeight, withoutEmpty } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, isTaken } from '../common/common.ts';
-import { ANSWERS } from './outlet.ts';
+import { ANSWERS } from './publisher.ts';
 import type { CommentWork } from './settings.ts';
 import { hasRepliedToPost, postIdentityKeys, type State } from './state.ts';
 

@@ -74,16 +74,16 @@ function rememberRepliedPost(state: State, post: PostNames, at: Iso): void {
 }
 
 /** Records a post, so that it is not offered again. */
-export function engage(state: State, post: PostNames, at: Iso): void {
-  enterToday(state, post);
+export function recordEngaged(state: State, post: PostNames, at: Iso): void {
+  recordToday(state, post);
   rememberRepliedPost(state, post, at);
 }
 
-export function enterToday({ engagedPostIds }: State, post: PostNames): void {
+export function recordToday({ engagedPostIds }: State, post: PostNames): void {
   engagedPostIds.push(...postIdentityKeys(post).filter((key) => !engagedPostIds.includes(key)));
 }
 
-export interface Met {
+export interface CommentedPerson {
   name: string;
   profileUrl: string | null | undefined;
   /** The text of their post. */
@@ -92,7 +92,7 @@ export interface Met {
 }
 
 /** Records a person who got a comment. Agents that write messages read this list. */
-export function enterPerson(state: State, { profileUrl, ...met }: Met, at: Iso): void {
+export function recordPerson(state: State, { profileUrl, ...met }: CommentedPerson, at: Iso): void {
   const slug = linkedinSlug(profileUrl);
   if (!slug || !profileUrl) return;
   state.interactedProfiles[slug] = { ...met, profileUrl, at };

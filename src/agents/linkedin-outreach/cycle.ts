@@ -4,13 +4,13 @@
 import { resetLlmStats } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
-import { confirmAccount, say, sayHeldBack } from '../common/common.ts';
-import { spareDoubted, sparedLast } from '../prospecting/prospecting.ts';
+import { confirmAccount, reportBlocked, say } from '../common/common.ts';
+import { retriedLast, retryRecentFailures } from '../prospecting/prospecting.ts';
 import { discoverCandidates } from './discovery.ts';
 import { draftQualified } from './drafting.ts';
 import { candidateFromPool, engagedLeads } from './leads.ts';
 import { onBudget, PageBudgetError } from './pages.ts';
-import { noteResearched } from './people-searches.ts';
+import { recordResearched } from './people-searches.ts';
 import { researchOne } from './research.ts';
 import type { OutreachWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
@@ -19,7 +19,7 @@ export async function runCycle(work: OutreachWork): Promise<void> {
   const { emit } = work;
   emit('status', 'running');
   const { target, reason } = roomFor(work);
-  if (reason) sayHeldBack(work, reason);
+  if (reason) reportBlocked(work, reason);
   try {
     if (!reason) await findPeople(work, target);
   } finally {
@@ -61,7 +61,7 @@ export async function findPeople(
     say(work, `${error.message}. Remaining candidates stay saved for the next run.`, 'warn');
     return drafts;
   } finally {
-    spareDoubted(work);
+    retryRecentFailures(work);
   }
   const candidatePool = outreach.linkedinCandidateStats(agentId);
   emit('outreach-updated', { agentId, candidatePool });
@@ -141,13 +141,13 @@ function beginRun(
       if (!mayGoOn() || profilesLeft <= 0) return;
       const people = outreach.listLinkedInCandidates(agentId, 'discovered', profilesLeft);
       if (people.length === 0 || !(await enter())) return;
-      for (const row of sparedLast(work, people, ({ prospect_key }) => prospect_key)) {
+      for (const row of retriedLast(work, people, ({ prospect_key }) => prospect_key)) {
         if (profilesLeft <= 0 || config.shouldStop?.()) return;
         const result = await researchOne(work, candidateFromPool(row));
         isOver = !result;
         if (!result) return;
         if (row.source_type === 'search' && row.topic) {
-          noteResearched(work, row.topic, result === 'qualified');
+          recordResearched(work, row.topic, result === 'qualified');
         }
         profilesLeft--;
         if (isHasty && result === 'qualified') return;
@@ -177,7 +177,7 @@ async function getReady(work: OutreachWork): Promise<boolean> {
       ? ` It clears by itself ${new Date(pausedUntil).toLocaleString()}; use "Resume now" on the agent card if you have already sorted it out.`
       : '';
     const reason = check.paused ? `${check.reason} — held from an earlier run.${end}` : check.reason;
-    sayHeldBack(work, reason, 'warn');
+    reportBlocked(work, reason, 'warn');
     return false;
   }
   say(

@@ -3,19 +3,19 @@
 
 import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { hasSecurityThreat, say, sayHeldBack } from '../common/common.ts';
-import { createFilter, letRest, rests } from '../prospecting/prospecting.ts';
+import { hasSecurityThreat, reportBlocked, say } from '../common/common.ts';
+import { createFilter, rests, skipSourceForNow } from '../prospecting/prospecting.ts';
 import { findByTopic, findInPost, isPolitical } from './discussions.ts';
 import { engagedLeads, isNew, isOwn, type Lead, leadsFrom } from './leads.ts';
-import { nextSearch, noteFound, noteKept } from './people-searches.ts';
+import { nextSearch, recordFound, recordKept } from './people-searches.ts';
 import type { OutreachWork } from './settings.ts';
 import { shortlist } from './shortlist.ts';
 import { changeState, loadState, type State } from './state.ts';
 
 const ENOUGH = 16;
 /** Further pages to read when everybody on a search page is known. */
-const MOST_FURTHER_PAGES = 2;
-const MOST_KEPT = 12;
+const MAX_FURTHER_PAGES = 2;
+const MAX_KEPT = 12;
 
 /** One way to find people. Resolves to undefined if the settings contain nothing to search for. */
 type Source = (work: OutreachWork) => Promise<Lead[] | undefined>;
@@ -26,11 +26,11 @@ const SOURCES: Record<string, Source> = {
     if (!search) return undefined;
     const { base, label, page: first } = search;
     const leads: Lead[] = [];
-    for (let page = first; page <= first + MOST_FURTHER_PAGES; page++) {
+    for (let page = first; page <= first + MAX_FURTHER_PAGES; page++) {
       say(work, `Searching LinkedIn people${label && ` for “${label}”`}, page ${page}...`);
       const url = linkedin.peopleUrlWithPage(base, page);
       const people = await linkedin.searchPeople(work.page, url);
-      noteFound(work, base, people.length);
+      recordFound(work, base, people.length);
       say(
         work,
         people.length === 0
@@ -98,7 +98,7 @@ const isOutOfReach = ({ config }: OutreachWork, { degree }: Lead) =>
  * the page may have failed.
  */
 function restIfSpent(work: OutreachWork, source: string, leads: Lead[]): void {
-  if (leads.length > 0 && !leads.some((lead) => isOfUse(work, lead))) letRest(work, source);
+  if (leads.length > 0 && !leads.some((lead) => isOfUse(work, lead))) skipSourceForNow(work, source);
 }
 
 /** New people, the most promising first. */
@@ -125,7 +125,7 @@ export async function discoverCandidates(work: OutreachWork): Promise<Lead[]> {
     }
   }
   const kept = await shortlist(work, screened(work, found));
-  noteKept(work, kept);
+  recordKept(work, kept);
   return kept.toSorted((one, other) => warmth(other) - warmth(one));
 }
 
@@ -156,13 +156,13 @@ function screened(work: OutreachWork, found: Lead[]): Lead[] {
   if (strangers > 0) {
     // If nobody is left, this line is also shown as the result of the run, since it names a setting that the
     // user can change.
-    const tell = kept.length === 0 ? sayHeldBack : say;
+    const tell = kept.length === 0 ? reportBlocked : say;
     tell(
       work,
       `Passed over ${counted(strangers)} you aren't connected to. Without LinkedIn Premium the agent can only message existing connections, so opening their profiles would spend the page budget for nothing. Turn Premium on in this agent's setup to reach them.`,
     );
   }
-  return kept.slice(0, MOST_KEPT);
+  return kept.slice(0, MAX_KEPT);
 }
 
 const counted = (count: number) => `${count} ${count === 1 ? 'person' : 'people'}`;

@@ -10,8 +10,8 @@ import { type Lead, leadsFrom } from './leads.ts';
 import { PageBudgetError } from './pages.ts';
 import type { OutreachWork } from './settings.ts';
 
-const MOST_TO_CHOOSE_FROM = 24;
-const MOST_CHOSEN = 3;
+const MAX_TO_CHOOSE_FROM = 24;
+const MAX_CHOSEN = 3;
 const FALLBACK = 2;
 
 /**
@@ -28,7 +28,7 @@ export async function findByTopic(work: OutreachWork, topic: string): Promise<Le
   const found = await linkedin.searchPosts(page, topic);
   const posts = found
     .filter(({ text, authorSlug }) => authorSlug && !isPolitical(text) && !hasSecurityThreat(text))
-    .slice(0, MOST_TO_CHOOSE_FROM);
+    .slice(0, MAX_TO_CHOOSE_FROM);
   if (posts.length === 0 || config.shouldStop?.()) return [];
   const chosen = await choose(work, posts);
   say(work, `Drilling into ${several(chosen.length, 'promising LinkedIn discussion')}...`);
@@ -72,7 +72,7 @@ async function choose(
   posts: linkedin.LinkedInSearchPost[],
 ): Promise<linkedin.LinkedInSearchPost[]> {
   const { config, chat } = work;
-  const most = Math.min(config.maxPostsToMine, posts.length);
+  const max = Math.min(config.maxPostsToMine, posts.length);
   say(work, `Supervisor is choosing which ${several(posts.length, 'search result')} to drill into...`);
   const rows = posts.map(
     ({ author, comments, text }, index) =>
@@ -80,7 +80,7 @@ async function choose(
   );
   const answer = await chat(
     [
-      { role: 'system', content: instructions(most) },
+      { role: 'system', content: instructions(max) },
       {
         role: 'user',
         content: `${icpText(config)}\n\nSearch results:\n${material(rows.join('\n\n'))}`,
@@ -91,7 +91,7 @@ async function choose(
   const { indices, reasoning } = parseSupervisorSelection(answer, posts.length);
   if (indices.length > 0) {
     if (reasoning) say(work, `Supervisor: ${reasoning}`);
-    return indices.slice(0, most).map((index) => posts[index]);
+    return indices.slice(0, max).map((index) => posts[index]);
   }
   if (reasoning) {
     say(
@@ -103,9 +103,9 @@ async function choose(
 }
 
 const instructions = (
-  most: number,
+  max: number,
 ) => `You look for possible customers among people who discuss something on LinkedIn.
-Select 1 to ${most} of these posts whose author and commenters are worth a closer look.
+Select 1 to ${max} of these posts whose author and commenters are worth a closer look.
 Prefer posts with comments, people who tell of a problem that the ICP has, discussions among founders or product owners that go into depth, and people who are no celebrities. A relevant post that people discuss is worth more than a perfect one without a comment.
 Avoid engagement bait, recruiters, agencies, influencers and general news.
 Answer ONLY with JSON: {"indices": [<numbers>], "reasoning": "<brief>"}`;
@@ -119,7 +119,7 @@ export function parseSupervisorSelection(
     .map((index) => (typeof index === 'string' && !index.trim() ? Number.NaN : Number(index)))
     .filter((index) => Number.isInteger(index) && index >= 0 && index < count);
   return {
-    indices: [...new Set(chosen)].slice(0, MOST_CHOSEN),
+    indices: [...new Set(chosen)].slice(0, MAX_CHOSEN),
     reasoning: typeof reasoning === 'string' ? reasoning.trim().slice(0, 300) : '',
   };
 }

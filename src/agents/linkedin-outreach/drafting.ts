@@ -4,7 +4,7 @@ import { parseJson } from '../../generation/generation.ts';
 import { isSuppressed, type LinkedInCandidate } from '../../outreach/outreach.ts';
 import { linkedinProfileAt, linkedinSlug } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
-import { doubt, fileDraft, judge, unlessModelFails } from '../prospecting/prospecting.ts';
+import { fileDraft, judge, recordFailure, unlessModelFails } from '../prospecting/prospecting.ts';
 import type { Profile } from './dossier.ts';
 import { candidateFromPool } from './leads.ts';
 import type { OutreachWork } from './settings.ts';
@@ -62,7 +62,7 @@ export async function draftQualified(
     };
     const trouble = draft === undefined ? 'text' : 'silence';
     const undo = () => become(agentId, key, 'qualified');
-    return doubt(work, key, trouble, mark, undo) === 'stop' ? 'stop' : undefined;
+    return recordFailure(work, key, trouble, mark, undo) === 'stop' ? 'stop' : undefined;
   }
 
   if (isListed()) return undefined;
@@ -94,7 +94,7 @@ export async function draftQualified(
       sourceContext: lead.hook,
     },
     entry: { displayName, actionType },
-    alsoEnter: (id) => outreach.markLinkedInCandidateDrafted(agentId, key, id),
+    alsoRecord: (id) => outreach.markLinkedInCandidateDrafted(agentId, key, id),
   });
   changeState(stateFile, (state) => {
     state.draftedToday++;

@@ -21,8 +21,8 @@ export function enforceIcpFit(answer: Record<string, unknown>): IcpFitResult {
   const disqualifier =
     typeof matched === 'string' && !NO_MATCH.test(matched) ? matched.trim() : matched === true;
   const requiredEvidence = answer.requiredEvidence !== false;
-  const most = disqualifier ? DISQUALIFIED : requiredEvidence ? 100 : UNPROVEN;
-  const score = Math.min(Math.max(Number(answer.score) || 0, 0), most);
+  const max = disqualifier ? DISQUALIFIED : requiredEvidence ? 100 : UNPROVEN;
+  const score = Math.min(Math.max(Number(answer.score) || 0, 0), max);
   const reasoning = typeof answer.reasoning === 'string' ? answer.reasoning.trim() : '';
   const isTold = requiredEvidence || /required (icp )?evidence/i.test(reasoning);
   return {

@@ -9,7 +9,7 @@ import {
   momentOf,
   normHandle,
 } from '../../shared/shared.ts';
-import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MOST_PEOPLE } from '../common/common.ts';
+import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MAX_PEOPLE } from '../common/common.ts';
 
 const MONTH = 30 * 24 * 3600 * 1000;
 
@@ -52,6 +52,6 @@ export function collectEngagedLinkedInProfiles(
     }),
   );
   return latestOfEach(met, 'slug')
-    .slice(0, MOST_PEOPLE)
+    .slice(0, MAX_PEOPLE)
     .map(({ at: _at, slug: _slug, ...person }) => person);
 }

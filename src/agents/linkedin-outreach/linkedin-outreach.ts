@@ -3,7 +3,7 @@
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { LinkedinOutreachConfig } from '../../shared/shared.ts';
-import { heedLinkedIn } from '../common/common.ts';
+import { withLinkedInLimits } from '../common/common.ts';
 import { directMessages, outreachOf } from '../prospecting/prospecting.ts';
 import { findPeople, runCycle } from './cycle.ts';
 import type { Profile } from './dossier.ts';
@@ -26,7 +26,7 @@ export function createLinkedInOutreach(
   });
   const finding = outreachOf<LinkedinOutreachConfig>(services, {
     async find(work) {
-      const [message] = await heedLinkedIn(account, () => findPeople(own(work), 1, { isHasty: true }));
+      const [message] = await withLinkedInLimits(account, () => findPeople(own(work), 1, { isHasty: true }));
       return message;
     },
     async write(work, { handle, action_type, source_type, source_url, source_context }) {
@@ -52,7 +52,7 @@ export function createLinkedInOutreach(
     loadState,
     saveState,
     settings: (agent, options) => settings(store, agent, options),
-    runCycle: (work) => heedLinkedIn(account, () => runCycle(own(work))),
+    runCycle: (work) => withLinkedInLimits(account, () => runCycle(own(work))),
     outreach: { ...finding, fullQueue: (agent) => fullQueue(outreach, agent) },
     messenger: createMessenger(services),
     services: (tools) => ({ handlers: linkedinRequests(tools, services) }),

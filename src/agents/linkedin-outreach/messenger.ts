@@ -5,7 +5,7 @@ import type { Messenger, OpenComposer, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
 import { type LinkedinOutreachConfig, linkedinProfileAt, MINUTE } from '../../shared/shared.ts';
 import { linkedin, readyForFirstMessage, SendError, sendMessage } from '../../sites/sites.ts';
-import { confirmAccount, heedLinkedIn } from '../common/common.ts';
+import { confirmAccount, withLinkedInLimits } from '../common/common.ts';
 
 type Work = PageWork<LinkedinOutreachConfig>;
 
@@ -53,7 +53,7 @@ export function createMessenger({
   return {
     nameOf: ({ handle }) => linkedin.plainSlug(handle),
     profileUrl,
-    doubt: "LinkedIn didn't confirm it. Check their profile.",
+    unconfirmedText: "LinkedIn didn't confirm it. Check their profile.",
 
     limit(agent, message, sent) {
       const action = isInvitation(message) ? 'connection_request' : 'direct_message';
@@ -64,14 +64,14 @@ export function createMessenger({
       isInvitation(message) ? between(2 * MINUTE, 5 * MINUTE) : between(1.5 * MINUTE, 4 * MINUTE),
 
     flaw: (_agent, message, text) =>
-      isInvitation(message) && text.trim().length > linkedin.MOST_IN_NOTE
-        ? `LinkedIn connection notes must be 1 to ${linkedin.MOST_IN_NOTE} characters`
+      isInvitation(message) && text.trim().length > linkedin.MAX_IN_NOTE
+        ? `LinkedIn connection notes must be 1 to ${linkedin.MAX_IN_NOTE} characters`
         : undefined,
 
-    onSite: (task) => heedLinkedIn(account, task),
+    onSite: (task) => withLinkedInLimits(account, task),
 
     send: (work, message, outgoing) =>
-      heedLinkedIn(account, async () => {
+      withLinkedInLimits(account, async () => {
         const url = profileOf(message);
         if (isInvitation(message)) {
           return linkedin.sendInvitation(work.page, url, outgoing).catch(orMessage(work, message));
@@ -82,7 +82,7 @@ export function createMessenger({
       }),
 
     openComposer: (work, message) =>
-      heedLinkedIn<OpenComposer>(account, async () => {
+      withLinkedInLimits<OpenComposer>(account, async () => {
         const { page } = work;
         const url = profileOf(message);
         if (isInvitation(message)) {
@@ -107,4 +107,4 @@ export function createMessenger({
   };
 }
 
-const between = (least: number, most: number) => least + Math.random() * (most - least);
+const between = (min: number, max: number) => min + Math.random() * (max - min);

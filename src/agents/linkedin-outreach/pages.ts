@@ -35,12 +35,12 @@ export function onBudget(work: OutreachWork): OutreachWork {
 }
 
 function errorFor(ceiling: PageCeiling): PageBudgetError {
-  const { limit, most, reason = '' } = ceiling;
+  const { limit, max, reason = '' } = ceiling;
   switch (limit) {
     case 'pause':
       return new PageBudgetError(reason, { isPause: true });
     case 'run':
-      return new PageBudgetError(`LinkedIn per-cycle page limit reached (${most})`);
+      return new PageBudgetError(`LinkedIn per-cycle page limit reached (${max})`);
     default:
       return new PageBudgetError(ceilingText(ceiling));
   }

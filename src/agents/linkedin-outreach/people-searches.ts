@@ -9,7 +9,7 @@ import { say } from '../common/common.ts';
 import { icpText } from '../prospecting/prospecting.ts';
 import type { Lead } from './leads.ts';
 import type { OutreachWork } from './settings.ts';
-import { asFresh, changeState, loadState, type State } from './state.ts';
+import { changeState, loadState, type State, withFreshSearches } from './state.ts';
 
 export interface PeopleSearchSource {
   base: string;
@@ -17,9 +17,9 @@ export interface PeopleSearchSource {
   label: string;
 }
 
-const MOST_TITLES = 8;
+const MAX_TITLES = 8;
 const LONGEST_TITLE = 40;
-const MOST_STRIKES = 2;
+const MAX_STRIKES = 2;
 const ENOUGH_RESEARCHED = 4;
 
 const TITLES = `You turn an ideal-customer profile into searches for people on LinkedIn.
@@ -40,7 +40,7 @@ export async function nextSearch(
   const { peopleSearch } = changeState(stateFile, ({ peopleSearch: search }) => {
     const isOpen = ({ base }: PeopleSearchSource) =>
       !search.outcomes[base]?.weak && !search.outcomes[base]?.exhausted;
-    if (!sources.some(isOpen)) search.outcomes = asFresh(search.outcomes);
+    if (!sources.some(isOpen)) search.outcomes = withFreshSearches(search.outcomes);
     const open = sources.filter(isOpen);
     picked = open[search.sourceOffset % open.length];
     search.sourceOffset = (search.sourceOffset + 1) % open.length;
@@ -50,7 +50,7 @@ export async function nextSearch(
 }
 
 /** Records how many people one page of a search showed. */
-export function noteFound(work: OutreachWork, base: string, count: number): void {
+export function recordFound(work: OutreachWork, base: string, count: number): void {
   changeState(work.stateFile, ({ peopleSearch }) => {
     const outcome = outcomeOf(peopleSearch, base);
     peopleSearch.lastQueried = base;
@@ -62,7 +62,7 @@ export function noteFound(work: OutreachWork, base: string, count: number): void
 }
 
 /** Skips a search for today if it twice in a row found nobody worth opening a profile. */
-export function noteKept(work: OutreachWork, kept: Pick<Lead, 'topic'>[]): void {
+export function recordKept(work: OutreachWork, kept: Pick<Lead, 'topic'>[]): void {
   let isWeak = false;
   changeState(work.stateFile, ({ peopleSearch }) => {
     const { lastQueried: base } = peopleSearch;
@@ -70,7 +70,7 @@ export function noteKept(work: OutreachWork, kept: Pick<Lead, 'topic'>[]): void 
     peopleSearch.lastQueried = null;
     const outcome = outcomeOf(peopleSearch, base);
     outcome.strikes = kept.some(({ topic }) => topic === base) ? 0 : outcome.strikes + 1;
-    isWeak = outcome.strikes >= MOST_STRIKES;
+    isWeak = outcome.strikes >= MAX_STRIKES;
     outcome.weak ||= isWeak;
   });
   if (isWeak) {
@@ -79,7 +79,7 @@ export function noteKept(work: OutreachWork, kept: Pick<Lead, 'topic'>[]): void 
 }
 
 /** Skips a search for today if several profiles from it were opened and nobody fits. */
-export function noteResearched(work: OutreachWork, base: string, isQualified: boolean): void {
+export function recordResearched(work: OutreachWork, base: string, isQualified: boolean): void {
   changeState(work.stateFile, ({ peopleSearch }) => {
     const outcome = outcomeOf(peopleSearch, base);
     outcome.researched++;
@@ -142,7 +142,7 @@ export function titlesIn(answer: string): string[] {
   const titles = readJsonObject(answer)?.titles;
   const written = (Array.isArray(titles) ? titles : []).map((title) => String(title).trim().toLowerCase());
   const short = written.filter((title) => title && title.length <= LONGEST_TITLE);
-  return [...new Set(short)].slice(0, MOST_TITLES);
+  return [...new Set(short)].slice(0, MAX_TITLES);
 }
 
 function outcomeOf({ outcomes }: State['peopleSearch'], base: string): PeopleSearchOutcome {

@@ -8,12 +8,12 @@ import { linkedin, SendError } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import {
   askForFit,
-  doubt,
+  type FailureKind,
   fitScale,
   icpText,
   judge,
-  noteUnread,
-  type Trouble,
+  recordFailure,
+  recordUnread,
 } from '../prospecting/prospecting.ts';
 import { dossier, isMessageable, type Profile } from './dossier.ts';
 import { enforceIcpFit, type IcpFitResult } from './fit.ts';
@@ -62,7 +62,7 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
   } catch (error) {
     // A person whose profile fails twice is dropped. Otherwise the profile would end every run and block
     // everybody after it.
-    const isLost = !profile && isAboutPage(error) && noteUnread(work, key);
+    const isLost = !profile && isAboutPage(error) && recordUnread(work, key);
     become(agentId, key, isLost ? 'unreachable' : 'discovered', { researched: isLost });
     throw error;
   }
@@ -72,7 +72,7 @@ const isBlank = ({ name, headline, title, about, posts }: Profile) =>
   !name || ![headline, title, about, ...posts].some(Boolean);
 
 /** Drops a person, unless the same thing fails for the next one. */
-function leave(work: OutreachWork, { key, name }: Lead, trouble: Trouble): CandidateStatus | undefined {
+function leave(work: OutreachWork, { key, name }: Lead, trouble: FailureKind): CandidateStatus | undefined {
   const become = (status: CandidateStatus, researched: boolean) => {
     work.outreach.updateLinkedInCandidate(work.agentId, key, status, { researched });
     return status;
@@ -81,7 +81,7 @@ function leave(work: OutreachWork, { key, name }: Lead, trouble: Trouble): Candi
   const mark = () => {
     if (trouble === 'profile') {
       say(work, `— ${name || key}: the profile shows nothing.`);
-      const isLost = noteUnread(work, key);
+      const isLost = recordUnread(work, key);
       status = become(isLost ? 'unreachable' : 'discovered', isLost);
     } else {
       say(work, `✗ ${name || key} — skipped. ${NO_FIT}`);
@@ -89,7 +89,7 @@ function leave(work: OutreachWork, { key, name }: Lead, trouble: Trouble): Candi
       status = become('rejected', true);
     }
   };
-  const verdict = doubt(work, key, trouble, mark, () => become('discovered', false));
+  const verdict = recordFailure(work, key, trouble, mark, () => become('discovered', false));
   return verdict === 'stop' ? undefined : status;
 }
 
@@ -193,13 +193,13 @@ async function companyOf(
 }
 
 const scoringFor = (
-  least: number,
+  min: number,
 ) => `You score how well a LinkedIn prospect fits an ideal customer profile (ICP), on explicit evidence only.
 Who wrote or commented in a relevant thread is somebody to look at, and nothing more: the thread does not show that they buy.
 What the ICP requires, and what disqualifies, outweighs a shared subject.
 Read which roles the ICP really accepts. Many name several personas, and whoever matches one of them meets the requirement. "requiredEvidence" is false only for people who match none, or who clearly do not hold the one role that the ICP demands.
-Judge the person and their present company. Where the ICP wants companies of a certain size or kind, somebody at a company that clearly is none of them scores below ${least} however well the role fits. Industry and size are strong signals: weigh them in the reasoning.
-${fitScale(least)}
+Judge the person and their present company. Where the ICP wants companies of a certain size or kind, somebody at a company that clearly is none of them scores below ${min} however well the role fits. Industry and size are strong signals: weigh them in the reasoning.
+${fitScale(min)}
 Answer ONLY with JSON: {"score": <0-100>, "reasoning": "<one sentence on how the person fits, and the company where it is known>", "requiredEvidence": true or false, "disqualifierMatched": false or "<the disqualifier>"}`;
 
 async function scoreProspect(

@@ -35,14 +35,16 @@ function asOfToday(stored: Partial<State>): State {
     peopleSearch: {
       ...search,
       sourceOffset,
-      outcomes: isNewDay ? asFresh(outcomes) : (outcomes ?? {}),
+      outcomes: isNewDay ? withFreshSearches(outcomes) : (outcomes ?? {}),
       ...(isNewDay && { lastQueried: null }),
     },
   };
 }
 
 /** Gives searches without results another chance, from the page where they left off. */
-export function asFresh(outcomes: State['peopleSearch']['outcomes'] = {}): State['peopleSearch']['outcomes'] {
+export function withFreshSearches(
+  outcomes: State['peopleSearch']['outcomes'] = {},
+): State['peopleSearch']['outcomes'] {
   return Object.fromEntries(
     Object.entries(outcomes).map(([base, outcome]) => [
       base,

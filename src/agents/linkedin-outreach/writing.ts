@@ -16,7 +16,7 @@ import { dossier, isMessageable, type Profile } from './dossier.ts';
 import type { Lead } from './leads.ts';
 import { kind } from './state.ts';
 
-const MOST_IN_MESSAGE = 700;
+const MAX_IN_MESSAGE = 700;
 /** Limits in words, which models count better. */
 const LONGEST_MESSAGE = 80;
 const LONGEST_NOTE = 34;
@@ -51,7 +51,7 @@ export async function generateDraft(
     },
     {
       recipient: profile.name || lead.name,
-      maxChars: isConnected ? MOST_IN_MESSAGE : linkedin.MOST_IN_NOTE,
+      maxChars: isConnected ? MAX_IN_MESSAGE : linkedin.MAX_IN_NOTE,
     },
   );
   return { actionType: isConnected ? 'direct_message' : 'connection_request', draft };
@@ -72,7 +72,7 @@ TWO SENTENCES
 2. The real reason why you want to know them: what you work on, and how it touches exactly that. No pitch.
 
 HARD RULES
-- At most ${LONGEST_NOTE} words and ${linkedin.MOST_IN_NOTE} characters with spaces. 25 words are better.
+- At most ${LONGEST_NOTE} words and ${linkedin.MAX_IN_NOTE} characters with spaces. 25 words are better.
 - Write in the language in which they write.
 - No compliments, no "I noticed", "I came across", "I saw your", "love to connect", "expand my network", "resonated", "leverage".
 - What is not written about them you do not know. Invent nothing, neither about them nor about yourself.

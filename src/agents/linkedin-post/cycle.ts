@@ -4,9 +4,9 @@ import type { AgentModule } from '../../engine/engine.ts';
 import { HOUR } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import {
+  blockReason,
   confirmAccount,
   followRun,
-  heldBack,
   leftOf,
   linkedInRest,
   postInTurn,
@@ -23,7 +23,7 @@ export function runCycle(work: PostWork, module: AgentModule<PostConfig, State>)
   const reason =
     linkedInRest(work.account) ??
     // The account's full name is not known before a page is loaded.
-    heldBack({ ...work, ownAccount: '' }, 'post') ??
+    blockReason({ ...work, ownAccount: '' }, 'post') ??
     pauseReason(loadState(work.stateFile));
   return followRun(work, reason, () => post(work, module));
 }

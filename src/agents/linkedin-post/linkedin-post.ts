@@ -2,9 +2,9 @@
 // shipped; with a picture where the user wants one.
 
 import type { AgentModule } from '../../engine/engine.ts';
-import { heedLinkedIn } from '../common/common.ts';
+import { withLinkedInLimits } from '../common/common.ts';
 import { runCycle } from './cycle.ts';
-import { createOutlet } from './outlet.ts';
+import { createPublisher } from './publisher.ts';
 import { type LinkedInPostServices, type PostConfig, settings } from './settings.ts';
 import { loadState, type State, saveState } from './state.ts';
 import { writePosts } from './writing.ts';
@@ -15,12 +15,12 @@ export function createLinkedInPost(services: LinkedInPostServices): AgentModule<
     settings,
     loadState,
     saveState,
-    runCycle: (work) => heedLinkedIn(account, () => runCycle({ ...work, ...services }, module)),
+    runCycle: (work) => withLinkedInLimits(account, () => runCycle({ ...work, ...services }, module)),
     posts: {
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
       commits: 'batches',
     },
-    outlets: { post: createOutlet(account) },
+    publishers: { post: createPublisher(account) },
   };
   return module;
 }

@@ -14,18 +14,18 @@ import {
 import type { LinkedinPostConfig } from '../../shared/shared.ts';
 import {
   askForVersions,
+  forbiddenParts,
   introduction,
   linkRule,
   plainText,
   readVersions,
-  strangeParts,
   type Writing,
   writeUsable,
 } from '../common/common.ts';
 
-const MOST_WORDS = 350;
+const MAX_WORDS = 350;
 /** Tokens for the longest post: many languages need more than two for a word. */
-const TOKENS_PER_POST = 2.5 * MOST_WORDS;
+const TOKENS_PER_POST = 2.5 * MAX_WORDS;
 const MORE_TOKENS = 200;
 
 /**
@@ -48,13 +48,13 @@ export async function writePosts(
     const answer = await chat(question, config, options);
     return (versions > 1 ? readVersions(answer, versions) : [answer]).map(plainText);
   };
-  const check = strangeParts(work, messages, { maxWords: MOST_WORDS }, { hashtags: true });
+  const check = forbiddenParts(work, messages, { maxWords: MAX_WORDS }, { hashtags: true });
   const posts = await writeUsable(work, messages, write, check);
   return posts.map((text) => (link ? `${text}\n\nRead more: ${link}` : text));
 }
 
 const RULES = [
-  `- 100 to ${MOST_WORDS} words, in short paragraphs.`,
+  `- 100 to ${MAX_WORDS} words, in short paragraphs.`,
   '- Professional but not corporate. Opinionated, from a real perspective.',
   '- No lines that stand alone for effect. Stop when the point is made: no lesson and no question to everybody at the end.',
   `- No filler openers ("I'm excited to share", "Thrilled to announce", "Game changer").`,

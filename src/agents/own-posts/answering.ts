@@ -61,7 +61,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     /** Returns the answers that must be published now. */
     async answerAll(work: PageWork, watch: Watch, conversation: Conversation): Promise<Answer[]> {
       const { post, partition, budget } = conversation;
-      for (const reply of partition.ownerAnswered) enterOwnAnswer(watch, post, reply);
+      for (const reply of partition.ownerAnswered) recordOwnAnswer(watch, post, reply);
       const answers: Answer[] = [];
       for (const reply of rankReplies(partition.fresh)) {
         if (budget.left <= 0 || work.config.shouldStop?.()) break;
@@ -79,7 +79,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
         const unreadBecause = watch.exclusions.automatic ? await work.readFirst(text) : '';
         const item = itemOf(watch, post, reply, { text, flag, unreadBecause });
         if (item.context.automatic) {
-          settle(watch, post, reply, 'publishing', (record) => enterAnswered(record, reply));
+          settle(watch, post, reply, 'publishing', (record) => recordAnswered(record, reply));
           answers.push({ post, reply, item });
         } else keepForReview(watch, post, reply, item);
       }
@@ -100,7 +100,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     });
   }
 
-  function enterOwnAnswer(watch: Watch, post: OwnedPostRecord, reply: Candidate): void {
+  function recordOwnAnswer(watch: Watch, post: OwnedPostRecord, reply: Candidate): void {
     settle(watch, post, reply, 'manual_owner_reply', (record) => {
       record.counts.skippedManual++;
     });
@@ -151,9 +151,9 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
 
   /** True when any agent of the account has answered, since several can watch the same posts. */
   function isAnswered(work: PageWork, watch: Watch, post: OwnedPostRecord, reply: Candidate): boolean {
-    const outlet = modules[post.platform].outlets?.reply;
+    const publisher = modules[post.platform].publishers?.reply;
     const { id: draftId, context } = itemOf(watch, post, reply, { text: '', unreadBecause: '' });
-    return outlet !== undefined && isTaken(work, outlet, context, post.account, draftId);
+    return publisher !== undefined && isTaken(work, publisher, context, post.account, draftId);
   }
 
   function passOver(watch: Watch, post: OwnedPostRecord, reply: Candidate): void {
@@ -194,7 +194,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       ...(seen.kind === 'failed' && { reason: seen.reason.slice(0, 80) }),
     });
     if (seen.kind === 'ok' && !seen.ownerReplied) return true;
-    if (seen.kind === 'ok') enterOwnAnswer(watch, post, reply);
+    if (seen.kind === 'ok') recordOwnAnswer(watch, post, reply);
     else if (seen.kind === 'unavailable') settle(watch, post, reply, 'unavailable');
     else {
       const doubt = `could not confirm it answers your post and is unanswered (${seen.reason})`;
@@ -241,7 +241,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     const { author } = reply;
     if (drafts.persistDraft(agent.id, item, { cap: draftsCap(agent) })) {
       settle(watch, post, reply, 'queued', (record) => {
-        enterAnswered(record, reply);
+        recordAnswered(record, reply);
         record.counts.drafted++;
       });
       say(agent, `Queued a reply to @${author} on your post for review.`);
@@ -257,7 +257,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
   }
 }
 
-function enterAnswered(record: OwnedPostRecord, { author }: Candidate): void {
+function recordAnswered(record: OwnedPostRecord, { author }: Candidate): void {
   record.answeredAuthors[normHandle(author)] = Date.now();
 }
 

@@ -29,7 +29,7 @@ import { type WatchedPosts, type WatchingModules, watchedPosts } from './watched
 import { reasonToWait } from './watching.ts';
 
 /** The most replies handled in one check, over all posts: each costs a page and a call of the model. */
-const MOST_REPLIES = 5;
+const MAX_REPLIES = 5;
 
 export interface CheckResult {
   /** Answers to publish without the user's review. */
@@ -104,7 +104,7 @@ export function createCheck(
   ) {
     const answers: Answer[] = [];
     let replies = 0;
-    const budget = { left: MOST_REPLIES };
+    const budget = { left: MAX_REPLIES };
     for (const post of due) {
       if (work.config.shouldStop?.()) break;
       const outcome = unlessLocked(await ownPosts.inspectOwnedPost(work.page, post), post);

@@ -6,7 +6,7 @@ import { type DraftContext, excerpt, type FeedConfig, normHandle } from '../../s
 
 const LONGEST_POST = 2000;
 const LONGEST_REPLY = 280;
-const MOST_REPLIES = 4;
+const MAX_REPLIES = 4;
 
 const RULES = [
   'Answer the reply directly, as the author of the original post.',
@@ -45,7 +45,7 @@ export function ownPostRules(context: FeedConfig['ownedPostContext']): string {
   const { postText, threadContext = [], isUnread } = context;
   const thread = threadContext
     .filter(({ text }) => !hasSecurityThreat(text))
-    .slice(-MOST_REPLIES)
+    .slice(-MAX_REPLIES)
     .map(({ author, text }) => `- @${normHandle(author)}: ${excerpt(oneLine(text), LONGEST_REPLY)}`);
   return [
     '\n\n--- You are replying on YOUR OWN post ---',

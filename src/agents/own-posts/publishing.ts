@@ -26,7 +26,7 @@ const SETTLED: Record<string, string> = {
 
 /** Reasons why a page that loaded did not accept the answer. Replies may be closed there. */
 const NOT_TAKEN = new Set(['refused', 'no-composer', 'not-inserted', 'not-submitted']);
-const MOST_TRIES = 3;
+const MAX_TRIES = 3;
 
 /** The returned function does not wait for the answers to be sent. */
 export function createAnswerPublishing(
@@ -81,7 +81,7 @@ export function createAnswerPublishing(
     if (!NOT_TAKEN.has(reason)) return false;
     const count = (tries.get(replyId) ?? 0) + 1;
     tries.set(replyId, count);
-    return count >= MOST_TRIES;
+    return count >= MAX_TRIES;
   }
 
   async function publish(agentId: string, answer: Answer): Promise<PublishResult> {

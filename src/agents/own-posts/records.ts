@@ -6,12 +6,12 @@ import { ownPosts } from '../../sites/sites.ts';
 
 /** Shorter than the time between two rounds, so that a post checked in one round is due again in the next. */
 const BETWEEN_CHECKS_MS = 15 * MINUTE;
-const MOST_ACTIVE = 20;
-const MOST_DUE = 5;
+const MAX_ACTIVE = 20;
+const MAX_DUE = 5;
 const STOPPED_KEPT_MS = 30 * DAY;
-const MOST_KNOWN_REPLIES = 500;
+const MAX_KNOWN_REPLIES = 500;
 /** One missing post can mean a slow page. After two in a row, the post is gone. */
-const MOST_MISSES = 2;
+const MAX_MISSES = 2;
 const PUBLISHING_MS = 30 * MINUTE;
 
 export type StopReason =
@@ -61,7 +61,7 @@ export function registerPost(
   if (state.ownedPosts.some((known) => isSamePost(known, record))) return false;
   const posts = [record, ...state.ownedPosts].sort(newestFirst);
   const active = posts.filter(({ status }) => status === 'active');
-  for (const surplus of active.slice(MOST_ACTIVE)) stopRecord(surplus, 'evicted', now);
+  for (const surplus of active.slice(MAX_ACTIVE)) stopRecord(surplus, 'evicted', now);
   state.ownedPosts = posts.filter(
     ({ status, stoppedAt }) => status === 'active' || !stoppedAt || now - stoppedAt < STOPPED_KEPT_MS,
   );
@@ -93,7 +93,7 @@ export function dueRecords(records: OwnedPostRecord[], now: Ms = Date.now()) {
   const active = records.filter(({ status }) => status === 'active');
   const isExpired = ({ publishedAt }: OwnedPostRecord) => now >= (publishedAt || 0) + ownPosts.WATCHED_MS;
   const due = active.filter((record) => !isExpired(record) && now >= (record.nextCheckAt ?? 0));
-  return { due: due.sort(newestFirst).slice(0, MOST_DUE), expired: active.filter(isExpired) };
+  return { due: due.sort(newestFirst).slice(0, MAX_DUE), expired: active.filter(isExpired) };
 }
 
 export type CheckOutcome =
@@ -105,7 +105,7 @@ export function applyCheck(record: OwnedPostRecord, outcome: CheckOutcome, now: 
   if (outcome.kind === 'locked') stopRecord(record, 'replies_disabled', now);
   if (outcome.kind === 'unavailable') {
     record.unavailableStreak++;
-    if (record.unavailableStreak >= MOST_MISSES) stopRecord(record, 'post_unavailable', now);
+    if (record.unavailableStreak >= MAX_MISSES) stopRecord(record, 'post_unavailable', now);
   }
   if (outcome.kind !== 'ok') return;
   record.unavailableStreak = 0;
@@ -135,9 +135,9 @@ export function releaseStalePublishing(record: OwnedPostRecord, now: Ms = Date.n
 
 function latest<Value>(map: Record<string, Value>, timeOf: (value: Value) => Ms): Record<string, Value> {
   const entries = Object.entries(map);
-  if (entries.length <= MOST_KNOWN_REPLIES) return map;
+  if (entries.length <= MAX_KNOWN_REPLIES) return map;
   const newest = entries.sort(([, one], [, other]) => timeOf(other) - timeOf(one));
-  return Object.fromEntries(newest.slice(0, MOST_KNOWN_REPLIES));
+  return Object.fromEntries(newest.slice(0, MAX_KNOWN_REPLIES));
 }
 
 const newestFirst = (one: OwnedPostRecord, other: OwnedPostRecord) =>

@@ -118,7 +118,7 @@ function worthOf({ text }: Candidate): number {
   return (QUESTION.test(text.trim()) ? 100 : 0) + Math.min(60, countWords(text));
 }
 
-const MOST_WAITING = 10;
+const MAX_WAITING = 10;
 const LONGEST_EXCERPT = 140;
 
 /** Adds a reply to those on the agent's card that wait for the user. */
@@ -137,7 +137,7 @@ export function addNeedsYou(
     at: now,
   };
   const others = record.needsYou.filter((waiting) => waiting.id !== id);
-  record.needsYou = [entry, ...others].slice(0, MOST_WAITING);
+  record.needsYou = [entry, ...others].slice(0, MAX_WAITING);
   record.counts.needsYou++;
 }
 

@@ -15,7 +15,7 @@ import { type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { watchProblem } from './watching.ts';
 
 const LONGEST_TEXT = 280;
-const MOST_WAITING = 10;
+const MAX_WAITING = 10;
 const NO_AGENT = { ok: false, error: 'Agent not found' } as const;
 
 export function createStatusRequests({ host }: AgentTools, modules: WatchingModules): Handlers {
@@ -92,7 +92,7 @@ export function createStatusRequests({ host }: AgentTools, modules: WatchingModu
       needsYou: records
         .flatMap(({ needsYou }) => needsYou)
         .sort((one, other) => other.at - one.at)
-        .slice(0, MOST_WAITING),
+        .slice(0, MAX_WAITING),
       lastStopReason: reason ? stopText(reason) : null,
     };
   }

@@ -13,7 +13,7 @@ import type { ownPosts } from '../../sites/sites.ts';
 import type { Store } from '../../store/store.ts';
 import { isSamePost, type StopReason, stopRecord } from './records.ts';
 
-export type WatchingModule = Pick<AgentModule, 'loadState' | 'saveState' | 'answers' | 'outlets'>;
+export type WatchingModule = Pick<AgentModule, 'loadState' | 'saveState' | 'answers' | 'publishers'>;
 export type WatchingModules = Record<ownPosts.OwnPostSite, WatchingModule>;
 
 type State = AgentState & { ownedPosts: OwnedPostRecord[] };

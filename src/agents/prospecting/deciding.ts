@@ -6,7 +6,7 @@ import { draftMessage } from './drafting.ts';
 import { earlierContact, fileDraft, type NewMessage } from './filing.ts';
 import type { Fit } from './fit.ts';
 import { judge } from './known.ts';
-import type { Verdict } from './taking-on.ts';
+import type { Verdict } from './process-candidates.ts';
 import type { Prospecting } from './work.ts';
 
 export interface Approached extends Omit<NewMessage, 'text' | 'score' | 'reasoning'> {

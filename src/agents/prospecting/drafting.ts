@@ -3,9 +3,9 @@
 import { isDailyLimit } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
+import { recordFailure, sayUntilNextRun } from './failures.ts';
 import { judge } from './known.ts';
 import type { Judgements } from './people.ts';
-import { doubt, sayUntilNextRun } from './trouble.ts';
 import type { Prospecting } from './work.ts';
 
 export interface Draft<Text = string> {
@@ -50,5 +50,5 @@ export async function draftMessage<Text = string>(
   if (text) return { text };
   say(work, `Couldn't draft a usable ${what} for ${who} — skipping despite a ${score}/100 fit.`, 'warn');
   const giveUp = () => judge(work, handle, outcome, score);
-  return doubt(work, handle, text === undefined ? 'text' : 'silence', giveUp);
+  return recordFailure(work, handle, text === undefined ? 'text' : 'silence', giveUp);
 }

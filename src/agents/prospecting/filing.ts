@@ -39,7 +39,7 @@ export function fileDraft<Details = MessageDetails, Id extends string | number =
   const { people, kind, stateFile, emit, config } = work;
   const { handle, text, score, reasoning } = message;
   const messageId = people.keepDraft(message);
-  people.doubt = undefined;
+  people.lastFailure = undefined;
   const at = new Date().toISOString();
   const entry: StateLogEntry = {
     type: 'dm-draft',

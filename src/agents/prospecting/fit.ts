@@ -8,7 +8,7 @@ import {
   scoreIn,
 } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { sayUntilNextRun } from './trouble.ts';
+import { sayUntilNextRun } from './failures.ts';
 import type { Prospecting } from './work.ts';
 
 const ATTEMPTS = 2;
@@ -26,14 +26,14 @@ export interface Fit {
 }
 
 /**
- * Tells the model what the score decides. `least` is the user's own minimum: with another number in the
+ * Tells the model what the score decides. `min` is the user's own minimum: with another number in the
  * prompt, the wrong people would be accepted or rejected.
  */
 export const fitScale = (
-  least: number,
-) => `Whoever gets ${least} or more gets one personal message, and nobody else does.
-${least} and up: a plausible fit, partial matches and adjacent cases among them. The clearer the fit, the higher.
-30 to ${Math.max(31, least - 1)}: a weak fit, or somebody who merely comes near.
+  min: number,
+) => `Whoever gets ${min} or more gets one personal message, and nobody else does.
+${min} and up: a plausible fit, partial matches and adjacent cases among them. The clearer the fit, the higher.
+30 to ${Math.max(31, min - 1)}: a weak fit, or somebody who merely comes near.
 Below 30: only for an explicit disqualifier, and for whoever sells what we sell: a competitor is no customer, however many positive signals they show. Whoever merely uses, needs or recommends such a thing is no competitor.`;
 
 /**
@@ -67,8 +67,8 @@ export async function askForFit(
 }
 
 function fitIn(answer: Record<string, unknown>): Omit<Fit, 'score'> {
-  const textOf = (value: unknown, most: number) =>
-    typeof value === 'string' ? value.trim().slice(0, most) : '';
+  const textOf = (value: unknown, max: number) =>
+    typeof value === 'string' ? value.trim().slice(0, max) : '';
   return {
     answer,
     reasoning: textOf(answer.reasoning, 300),

@@ -2,8 +2,8 @@
 // and a call of the model.
 
 import { normHandle, todayKey } from '../../shared/shared.ts';
+import { isAboutModel, isRetriedLater } from './failures.ts';
 import type { Judgements, People } from './people.ts';
-import { isAboutModel, isSpared } from './trouble.ts';
 
 /** The person's page did not load. They are tried once more on another day. */
 const UNREAD = 'not_loaded';
@@ -15,17 +15,17 @@ interface Known {
 
 /** Stores what the agent decided about a person, who is then not offered again. */
 export function judge(work: Known, handle: string, outcome: string, score?: number): void {
-  const { doubt } = work.people;
+  const { lastFailure } = work.people;
   // If this decision worked, the failure before probably had to do with that person only, so it is forgotten.
   // But without a score, the decision proves nothing about the model; and that the model finds something to
   // say is only proved by a written message.
-  const isOpen = isAboutModel(doubt) && score === undefined;
-  if (!isOpen && doubt?.trouble !== 'silence') work.people.doubt = undefined;
+  const isOpen = isAboutModel(lastFailure) && score === undefined;
+  if (!isOpen && lastFailure?.kind !== 'silence') work.people.lastFailure = undefined;
   work.people.judge(handle, outcome, score);
 }
 
 /** Records that a person's page showed nothing, which may be a problem of the site. True the second time. */
-export function noteUnread(work: Known, handle: string): boolean {
+export function recordUnread(work: Known, handle: string): boolean {
   const isSecond = wasUnread(work, handle);
   judge(work, handle, isSecond ? GIVEN_UP : UNREAD);
   return isSecond;
@@ -44,7 +44,7 @@ export function isPostponed(work: Known, handle: string): boolean {
 /** True for a person who was found, but not judged yet. */
 export function isOpen(work: Known, handle: string): boolean {
   const known = outcomeOf(work, handle);
-  return !known || known.outcome === UNREAD || isSpared(known);
+  return !known || known.outcome === UNREAD || isRetriedLater(known);
 }
 
 const outcomeOf = ({ people }: Known, handle: string) => people.judgementOf(handle);
@@ -74,7 +74,9 @@ export function createFilter(
 
   const isJudged = (handle: string) => {
     const known = outcomeOf(work, handle);
-    return Boolean(known && !isSpared(known) && (known.outcome !== UNREAD || isPostponed(work, handle)));
+    return Boolean(
+      known && !isRetriedLater(known) && (known.outcome !== UNREAD || isPostponed(work, handle)),
+    );
   };
 
   return {

@@ -3,7 +3,7 @@
 
 import type { DraftInput, EarlierContact, Outreach } from '../../outreach/outreach.ts';
 import type { DmKey, EmitAgentEvent, Iso } from '../../shared/shared.ts';
-import type { Doubt } from './trouble.ts';
+import type { PersonFailure } from './failures.ts';
 
 /** What else is stored with a direct message, for the queue and for sending. */
 export type MessageDetails = Omit<DraftInput, 'agentId' | 'handle' | 'draft' | 'platform' | 'accountKey'>;
@@ -20,7 +20,7 @@ export interface NewDraft<Details = MessageDetails, Id = number> {
   score: number;
   more?: Details;
   /** Stores more in the same transaction as the draft. */
-  alsoEnter?(id: Id): void;
+  alsoRecord?(id: Id): void;
 }
 
 /** `handle` is the name or address by which the agent knows a person. */
@@ -33,7 +33,7 @@ export interface People<Details = MessageDetails, Id extends string | number = n
    * The last person in this run for whom something failed, as long as we do not know whether it has to do
    * with them or with the site or model.
    */
-  doubt?: Doubt;
+  lastFailure?: PersonFailure;
   /**
    * True when this agent wrote to the person, or another agent's message reached them: nobody gets two first
    * messages.
@@ -52,7 +52,10 @@ export interface People<Details = MessageDetails, Id extends string | number = n
 }
 
 /** The part for decisions about people, which is the same for direct messages and e-mails. */
-export type Judgements = Pick<People, 'judge' | 'judgementOf' | 'restore' | 'doubt' | 'hasDraftedSince'>;
+export type Judgements = Pick<
+  People,
+  'judge' | 'judgementOf' | 'restore' | 'lastFailure' | 'hasDraftedSince'
+>;
 
 export function directMessages(
   outreach: Outreach,
@@ -72,7 +75,7 @@ export function directMessages(
       outreach.hasContacted(agentId, handle, platform, account) ||
       outreach.wasWrittenTo({ agent_id: agentId, handle, platform, account_key: account ?? null }),
     earlierContact: (handle) => outreach.findCrossAgentContact(handle, agentId, platform, account),
-    keepDraft: ({ handle, text, score, more, alsoEnter }) =>
+    keepDraft: ({ handle, text, score, more, alsoRecord }) =>
       outreach.getDb().transaction(() => {
         const id = outreach.insertDraft({
           ...more,
@@ -82,7 +85,7 @@ export function directMessages(
           platform,
           accountKey: account,
         });
-        alsoEnter?.(id);
+        alsoRecord?.(id);
         judge(handle, 'queued', score);
         outreach.bumpDaily(agentId, { prospects: 1 });
         return id;

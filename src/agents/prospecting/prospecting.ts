@@ -4,6 +4,13 @@
 
 export { approach } from './deciding.ts';
 export { draftMessage, unlessModelFails } from './drafting.ts';
+export {
+  type FailureKind,
+  recordFailure,
+  retriedLast,
+  retryRecentFailures,
+  sayUntilNextRun,
+} from './failures.ts';
 export { fileDraft } from './filing.ts';
 export { askForFit, type Fit, fitScale } from './fit.ts';
 export { heuristicScore, icpText, icpTokens } from './ideal-customer.ts';
@@ -12,17 +19,16 @@ export {
   isOpen,
   isPostponed,
   judge,
-  noteUnread,
   type PeopleFilter,
+  recordUnread,
   wasUnread,
 } from './known.ts';
 export { outreachOf } from './outreach-agent.ts';
 export { directMessages, type Judgement, type MessageDetails, type People } from './people.ts';
+export { NO_PAGES_LEFT, processCandidates, type Verdict } from './process-candidates.ts';
 export { pauseNow, roomForDrafts } from './room.ts';
 export { askWhomToKeep } from './shortlist.ts';
-export { letRest, readSource, rests } from './sources.ts';
-export { NO_PAGES_LEFT, takeOn, type Verdict } from './taking-on.ts';
-export { doubt, sayUntilNextRun, spareDoubted, sparedLast, type Trouble } from './trouble.ts';
+export { readSource, rests, skipSourceForNow } from './sources.ts';
 export { readWebsite } from './website.ts';
 export type { Prospecting, ProspectingKind, ProspectingServices } from './work.ts';
-export { type Approach, firstMessageRules, productOf, wornParts, writeMessage } from './writing.ts';
+export { type Approach, firstMessageRules, overusedPhrases, productOf, writeMessage } from './writing.ts';

@@ -13,7 +13,7 @@ export async function askWhomToKeep(
   { chat, config }: Pick<Prospecting, 'chat' | 'config'>,
   system: Prompt['system'],
   people: { handle: string; text: string }[],
-  wanted = inShort(config),
+  wanted = shortIcp(config),
 ): Promise<string[]> {
   if (people.length === 0) return [];
   const question = [
@@ -42,7 +42,7 @@ export async function askWhomToKeep(
   }
 }
 
-function inShort({ icpProfile, icpDescription }: Prospecting['config']): string {
+function shortIcp({ icpProfile, icpDescription }: Prospecting['config']): string {
   const { expandedDescription, negativeSignals = [] } = icpProfile ?? {};
   const disqualifiers = negativeSignals.length > 0 && `Clear disqualifiers: ${negativeSignals.join('; ')}`;
   return [`ICP: ${expandedDescription || icpDescription}`, disqualifiers].filter(Boolean).join('\n');

@@ -2,7 +2,7 @@
 // skipped for a day, so that the pages are used for the others.
 
 import { DAY } from '../../shared/shared.ts';
-import { leftOf, type ReadingOn, readOn } from '../common/common.ts';
+import { leftOf, type ReadingOn, readScrollingList } from '../common/common.ts';
 import type { Prospecting } from './work.ts';
 
 const REST_MS = DAY;
@@ -21,7 +21,7 @@ export function rests({ kind, stateFile, config }: Searching, source: string): b
   return !config.force && leftOf(REST_MS, since) > 0;
 }
 
-export function letRest({ kind, stateFile, config }: Searching, source: string): void {
+export function skipSourceForNow({ kind, stateFile, config }: Searching, source: string): void {
   // A search that the user stopped does not show that the source is used up.
   if (config.shouldStop?.()) return;
   kind.changeState(stateFile, (state) => {
@@ -37,7 +37,7 @@ export async function readSource<Row, New>(
   reading: ReadingOn<Row, New>,
 ): Promise<New[]> {
   const mayGoOn = () => !work.config.shouldStop?.() && reading.mayGoOn();
-  const { found, isSpent } = await readOn(rows, { ...reading, mayGoOn });
-  if (isSpent) letRest(work, source);
+  const { found, isSpent } = await readScrollingList(rows, { ...reading, mayGoOn });
+  if (isSpent) skipSourceForNow(work, source);
   return found;
 }

@@ -11,7 +11,7 @@ import {
   styleRetryInstruction,
 } from '../../generation/generation.ts';
 import type { DmConfig, XDmConfig } from '../../shared/shared.ts';
-import { introduction, plainText, saidBefore, strangeParts } from '../common/common.ts';
+import { forbiddenParts, introduction, plainText, saidBefore } from '../common/common.ts';
 import { shapeExamples } from './examples.ts';
 import type { Prospecting } from './work.ts';
 
@@ -22,7 +22,7 @@ type Writing = Pick<
 >;
 
 /** The fewest words in a message: "Yes" says nothing to a stranger. */
-const LEAST_WORDS = 3;
+const MIN_WORDS = 3;
 
 export interface Approach {
   /** What is written, where it arrives, and what its reader sees before opening it, in whole sentences. */
@@ -138,7 +138,7 @@ export async function writeMessage(
     { role: 'user', content: `${user} It has room for ${maxChars} characters.` },
   ];
   // The message may name the user's product and its reader.
-  const strange = strangeParts(
+  const strange = forbiddenParts(
     work,
     messages,
     { maxChars: 2 * maxChars },
@@ -149,7 +149,7 @@ export async function writeMessage(
   );
   const read = (answer: string) => {
     const text = plainText(answer);
-    const isMessage = countWords(text) >= LEAST_WORDS;
+    const isMessage = countWords(text) >= MIN_WORDS;
     const unfit = isMessage ? [...strange(text), ...forbidden(text)] : ['it is no message'];
     return {
       text: unfit.length > 0 ? '' : text,
@@ -188,7 +188,7 @@ const SLOGAN = /\bis(n['’]t| not) (just |only |about )?[^.,?!]{2,40}[,.;] (it[
 const LINK = /https?:\/\/|\bwww\./i;
 
 /** Phrases that strangers have read too often. */
-export function wornParts(text: string): string[] {
+export function overusedPhrases(text: string): string[] {
   const phrase = TEMPLATES.exec(text)?.[0];
   const praise = FLATTERY.exec(text)?.[0];
   return [
@@ -205,7 +205,7 @@ function flawsOf(text: string, config: Style, maxChars: number): string[] {
   // The signature is the user's own wording, so it is not checked.
   const written = text.replace(config.dmSignature.trim(), () => '');
   return [
-    ...wornParts(written),
+    ...overusedPhrases(written),
     /(^|\s)#[a-z]/i.test(written) && 'it has a hashtag',
     LINK.test(written) && !mayLink(config) && 'it has a link',
     words > config.dmMaxWords && `it has ${words} words, maximum ${config.dmMaxWords}`,

@@ -2,7 +2,7 @@
 // and harm the account.
 
 import { reddit } from '../../sites/sites.ts';
-import { knownStanding, sayHeldBack } from '../common/common.ts';
+import { knownStanding, reportBlocked } from '../common/common.ts';
 import type { Pages } from './pages.ts';
 import type { RedditDmWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
@@ -24,7 +24,7 @@ export async function isAccountReady(work: RedditDmWork, pages: Pages): Promise<
     });
   }
   if (result.eligible) return true;
-  sayHeldBack(
+  reportBlocked(
     work,
     `Your Reddit account doesn't meet the DM safety bar yet (need ${minAccountAgeDays}+ days old and ${minCommentKarma}+ comment karma). Cold DMs from newer accounts get spam-filtered and can hurt your account. Build karma with the Reddit reply agent first.`,
     'warn',

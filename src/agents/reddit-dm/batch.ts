@@ -4,10 +4,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import {
   messageOf,
-  quietly,
   type RedditDmCandidate,
   several,
   type ThreadBatch,
+  tryOrLog,
 } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
@@ -19,10 +19,10 @@ import { shortlist } from './shortlist.ts';
 import { changeState, loadState, type State } from './state.ts';
 import { contextOf, endsSearch, threadKey } from './threads.ts';
 
-const MOST_ATTEMPTS = 3;
-const MOST_PEOPLE = 200;
+const MAX_ATTEMPTS = 3;
+const MAX_PEOPLE = 200;
 /** Higher than the number of people, since some write more than one comment. */
-const MOST_COMMENTS = 600;
+const MAX_COMMENTS = 600;
 
 export function activeBatch({ batch }: Pick<State, 'batch'>): ThreadBatch | undefined {
   return batch && batch.status !== 'done' ? batch : undefined;
@@ -47,7 +47,7 @@ export function countDrafts({ agentId, outreach, stateFile }: RedditDmWork): voi
 }
 
 /** Stores the thread that the user asked for, even if the agent has to rest first. */
-export function enterWish(work: RedditDmWork): void {
+export function recordWantedThread(work: RedditDmWork): void {
   const { threadOverride, threadSourceType: sourceType, batchCount = 1, batchNote } = work.config;
   if (!threadOverride) return;
   const url = threadKey(threadOverride);
@@ -115,9 +115,9 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   change((current) => {
     current.attempts = attempts;
   });
-  if (attempts > MOST_ATTEMPTS) {
+  if (attempts > MAX_ATTEMPTS) {
     return giveUp(
-      `Could not read that thread after ${MOST_ATTEMPTS} attempts — giving up on it. Try another post URL, or let the agent source from your subreddits.`,
+      `Could not read that thread after ${MAX_ATTEMPTS} attempts — giving up on it. Try another post URL, or let the agent source from your subreddits.`,
     );
   }
 
@@ -134,7 +134,7 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('collecting a thread batch');
   const url = reddit.canonicalThreadUrl(page.url()) ?? batch.url;
   if (url !== batch.url) {
-    quietly('thread source', () => outreach.resolveThreadSource(agentId, batch.url, url));
+    tryOrLog('thread source', () => outreach.resolveThreadSource(agentId, batch.url, url));
     change((current) => {
       current.url = url;
     });
@@ -146,16 +146,16 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   if (post.skip === 'own-post') say(work, 'This is your own post — sourcing prospects from its commenters.');
   const title = post.skip ? batch.title : post.title;
   const subreddit = reddit.subredditOf(url);
-  quietly('thread source', () => outreach.patchThreadSource(agentId, url, { title, subreddit }));
+  tryOrLog('thread source', () => outreach.patchThreadSource(agentId, url, { title, subreddit }));
 
   const search = beginSearch(work, pages);
   const place = { url, context: contextOf(url, post), sourceType: batch.sourceType || 'thread' };
   const author = config.sourceOriginalPosters && !post.skip ? fromPost(search, post, place) : undefined;
   const comments = await reddit.scrapeAllCommenters(page, own, config.keywords, {
-    cap: MOST_COMMENTS,
+    cap: MAX_COMMENTS,
     dedupeByAuthor: false,
   });
-  const pool = [...(author ? [author] : []), ...fromComments(search, comments, place)].slice(0, MOST_PEOPLE);
+  const pool = [...(author ? [author] : []), ...fromComments(search, comments, place)].slice(0, MAX_PEOPLE);
   say(work, `Found ${pool.length} people in the thread — vetting against your ICP...`);
   // The thread has been read, so the failed attempts before no longer count.
   change((current) => {
@@ -170,7 +170,7 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
       Object.assign(state.batch, { title, collected, status: 'researching' });
     }
   });
-  quietly('thread source', () => outreach.bumpThreadFound(agentId, url, collected.length));
+  tryOrLog('thread source', () => outreach.bumpThreadFound(agentId, url, collected.length));
   say(
     work,
     `Vetted ${pool.length} people → ${collected.length} worth researching. Working toward the top ${batch.requested}.`,

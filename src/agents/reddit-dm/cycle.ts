@@ -4,10 +4,17 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { MINUTE, type RedditDmCandidate, several } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, restMinutes, say, sayHeldBack, waitForLogin } from '../common/common.ts';
-import { roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
+import { confirmAccount, reportBlocked, restMinutes, say, waitForLogin } from '../common/common.ts';
+import { processCandidates, roomForDrafts } from '../prospecting/prospecting.ts';
 import { isAccountReady } from './account.ts';
-import { activeBatch, batchPeople, countDrafts, enterWish, nobodyInBatch, sumUpBatch } from './batch.ts';
+import {
+  activeBatch,
+  batchPeople,
+  countDrafts,
+  nobodyInBatch,
+  recordWantedThread,
+  sumUpBatch,
+} from './batch.ts';
 import { findCandidates } from './discovery.ts';
 import { openPages, type Pages, pageWindow } from './pages.ts';
 import { qualify } from './qualifying.ts';
@@ -26,12 +33,12 @@ export async function runCycle(work: RedditDmWork): Promise<void> {
   const { emit, config, stateFile } = work;
   emit('status', 'running');
   countDrafts(work);
-  enterWish(work);
+  recordWantedThread(work);
   const batch = activeBatch(loadState(stateFile));
   const room = roomForDrafts(work);
   const reason = whyNotNow(work) ?? (batch ? undefined : room.fullQueue) ?? noPages(work);
   if (reason) {
-    sayHeldBack(work, reason);
+    reportBlocked(work, reason);
     if (config.threadOverride) say(work, 'Your thread is next as soon as the agent may go on.');
     return emit('status', 'idle');
   }
@@ -80,7 +87,7 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
 
   say(work, `${candidates.length} candidates to research.`);
   const end = start + LONGEST_MS;
-  const drafts = await takeOn(work, candidates, {
+  const drafts = await processCandidates(work, candidates, {
     target,
     pagesLeft: pages.left,
     handleOf: ({ username }) => username,
@@ -119,7 +126,7 @@ export async function findOne(work: RedditDmWork): Promise<number | undefined> {
   try {
     const pages = openPages(work, TRIAL_PAGES);
     const people = await findCandidates(own, pages);
-    const [message] = await takeOn(own, people, {
+    const [message] = await processCandidates(own, people, {
       target: 1,
       pagesLeft: pages.left,
       handleOf: ({ username }) => username,
@@ -147,8 +154,8 @@ async function enter(work: RedditDmWork): Promise<RedditDmWork | undefined> {
 }
 
 function noPages({ outreach, config }: RedditDmWork): string | undefined {
-  const { used, most, isSpent, freeAt } = pageWindow(outreach, config.accountAgents, config.maxPagesPerCycle);
+  const { used, max, isSpent, freeAt } = pageWindow(outreach, config.accountAgents, config.maxPagesPerCycle);
   if (!isSpent) return undefined;
   const minutes = freeAt && Math.max(1, Math.round((Date.parse(freeAt) - Date.now()) / 60_000));
-  return `Page budget spent (${used}/${most} in the last 3h) — resting${minutes ? ` ~${minutes} min` : ''} to stay under Reddit's radar.`;
+  return `Page budget spent (${used}/${max} in the last 3h) — resting${minutes ? ` ~${minutes} min` : ''} to stay under Reddit's radar.`;
 }

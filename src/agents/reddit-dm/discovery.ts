@@ -12,11 +12,11 @@ import { shortlist } from './shortlist.ts';
 import { changeState, loadState } from './state.ts';
 import { endsSearch, knownThreads, mineEach, mineTopThreads, threadKey } from './threads.ts';
 
-const MOST_CANDIDATES = 8;
+const MAX_CANDIDATES = 8;
 const ENOUGH = 16;
-const MOST_KEYWORDS = 4;
+const MAX_KEYWORDS = 4;
 const THREADS_PER_RUN = 2;
-const LEAST_KEPT_BACK = 4;
+const MIN_KEPT_BACK = 4;
 const SHARE_KEPT_BACK = 0.4;
 /** The oldest posts to read: people answer for longer than a week. */
 const AGE = { maxPostAgeDays: 30 };
@@ -24,7 +24,7 @@ const AGE = { maxPostAgeDays: 30 };
 /** At most eight people, the most promising first. */
 export async function findCandidates(work: RedditDmWork, all: Pages): Promise<RedditDmCandidate[]> {
   const { config } = work;
-  const keptBack = Math.max(LEAST_KEPT_BACK, Math.round(all.left() * SHARE_KEPT_BACK));
+  const keptBack = Math.max(MIN_KEPT_BACK, Math.round(all.left() * SHARE_KEPT_BACK));
   const pages = keepingBack(all, keptBack);
   const search = beginSearch(work, pages);
   const found: RedditDmCandidate[] = [];
@@ -34,11 +34,11 @@ export async function findCandidates(work: RedditDmWork, all: Pages): Promise<Re
     say(work, 'Prospecting via people your Reddit reply agent engaged with...');
     found.push(...findMet(search));
   }
-  if (found.length < MOST_CANDIDATES && config.keywords.length > 0 && !isOver()) {
+  if (found.length < MAX_CANDIDATES && config.keywords.length > 0 && !isOver()) {
     say(work, 'Prospecting via all of Reddit...');
     found.push(...(await orNobody(work, 'Site-wide discovery', () => searchEverywhere(search))));
   }
-  if (found.length < MOST_CANDIDATES) {
+  if (found.length < MAX_CANDIDATES) {
     const start = nextTurn(work, 'sourceOffset', SOURCES.length);
     for (let turn = 0; turn < SOURCES.length && found.length < ENOUGH && !isOver(); turn++) {
       const { key, label, list, find } = SOURCES[(start + turn) % SOURCES.length];
@@ -52,7 +52,7 @@ export async function findCandidates(work: RedditDmWork, all: Pages): Promise<Re
   const isNew = ({ source }: RedditDmCandidate) => Number(source !== 'engaged');
   return promising
     .toSorted((one, other) => isNew(one) - isNew(other) || other.h - one.h)
-    .slice(0, MOST_CANDIDATES);
+    .slice(0, MAX_CANDIDATES);
 }
 
 interface Source {
@@ -106,7 +106,7 @@ function nextTurn(
 function findMet({ work, filter }: Search): RedditDmCandidate[] {
   const found: RedditDmCandidate[] = [];
   for (const { username: name, text, subreddit, url } of work.config.engagedRedditUsers) {
-    if (found.length >= MOST_CANDIDATES) break;
+    if (found.length >= MAX_CANDIDATES) break;
     const username = isUnfit(text) ? undefined : filter.accept(name);
     if (!username) continue;
     const sourceContext = subreddit && `r/${subreddit}`;
@@ -130,8 +130,8 @@ function findMet({ work, filter }: Search): RedditDmCandidate[] {
 async function searchEverywhere(search: Search): Promise<RedditDmCandidate[]> {
   const { work } = search;
   const found: RedditDmCandidate[] = [];
-  for (let round = 0; round < Math.min(MOST_KEYWORDS, work.config.keywords.length); round++) {
-    if (search.pages.left() <= 0 || found.length >= MOST_CANDIDATES || work.config.shouldStop?.()) break;
+  for (let round = 0; round < Math.min(MAX_KEYWORDS, work.config.keywords.length); round++) {
+    if (search.pages.left() <= 0 || found.length >= MAX_CANDIDATES || work.config.shouldStop?.()) break;
     const keyword = nextKeyword(work, 'globalKeywordOffset');
     if (keyword === undefined) break;
     const people = () => searchAndMine(search, keyword);
@@ -170,8 +170,8 @@ async function searchSubreddit(search: Search): Promise<RedditDmCandidate[]> {
     return mineTopThreads(search, rows, { where: `r/${subreddit}`, source, subreddit });
   }
   const found: RedditDmCandidate[] = [];
-  for (let round = 0; round < Math.min(MOST_KEYWORDS, keywords.length); round++) {
-    if (pages.left() <= 0 || found.length >= MOST_CANDIDATES || shouldStop?.()) break;
+  for (let round = 0; round < Math.min(MAX_KEYWORDS, keywords.length); round++) {
+    if (pages.left() <= 0 || found.length >= MAX_CANDIDATES || shouldStop?.()) break;
     const keyword = nextKeyword(work, 'keywordOffset', subreddit);
     if (keyword === undefined) break;
     try {

@@ -1,7 +1,7 @@
 // People and threads that the user's reply agents answered.
 
 import { type EngagedRedditUser, excerpt, type RedditReplyState } from '../../shared/shared.ts';
-import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MOST_PEOPLE } from '../common/common.ts';
+import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MAX_PEOPLE } from '../common/common.ts';
 
 export interface RecentRedditThread {
   url: string;
@@ -27,7 +27,7 @@ export function collectEngagedRedditUsers(store: AgentFiles, exceptId: string): 
   );
   return latestOfEach(met, 'username')
     .filter(({ username }) => username && username !== '[deleted]')
-    .slice(0, MOST_PEOPLE)
+    .slice(0, MAX_PEOPLE)
     .map(({ at: _at, ...person }) => person);
 }
 

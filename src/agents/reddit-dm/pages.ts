@@ -5,10 +5,10 @@ import type { Outreach } from '../../outreach/outreach.ts';
 import { HOUR, type Iso } from '../../shared/shared.ts';
 import type { RedditDmWork } from './settings.ts';
 
-const MOST_PAGES = 80;
+const MAX_PAGES = 80;
 const WINDOW_MS = 3 * HOUR;
 /** With fewer pages left, a run is not worth starting. */
-const LEAST_PAGES = 3;
+const MIN_PAGES = 3;
 
 export interface Pages {
   left(): number;
@@ -18,7 +18,7 @@ export interface Pages {
 
 export interface PageWindow {
   used: number;
-  most: number;
+  max: number;
   isSpent: boolean;
   /** When there will be enough pages for a whole run; null if there are enough now. */
   freeAt: Iso | null;
@@ -32,18 +32,15 @@ export function pageWindow(
   const used = pagesInWindow(agents, WINDOW_MS);
   return {
     used,
-    most: MOST_PAGES,
-    isSpent: MOST_PAGES - used < LEAST_PAGES,
-    freeAt: pageBudgetFreeAt(agents, WINDOW_MS, MOST_PAGES, pagesPerRun),
+    max: MAX_PAGES,
+    isSpent: MAX_PAGES - used < MIN_PAGES,
+    freeAt: pageBudgetFreeAt(agents, WINDOW_MS, MAX_PAGES, pagesPerRun),
   };
 }
 
-export function openPages(
-  { agentId, config, outreach }: RedditDmWork,
-  most = config.maxPagesPerCycle,
-): Pages {
-  const { used } = pageWindow(outreach, config.accountAgents, most);
-  let left = Math.min(most, MOST_PAGES - used);
+export function openPages({ agentId, config, outreach }: RedditDmWork, max = config.maxPagesPerCycle): Pages {
+  const { used } = pageWindow(outreach, config.accountAgents, max);
+  let left = Math.min(max, MAX_PAGES - used);
   return {
     left: () => left,
     take() {

@@ -9,10 +9,10 @@ import { reddit } from '../../sites/sites.ts';
 import { rest, restMinutes, say } from '../common/common.ts';
 import {
   approach,
-  doubt,
   judge,
-  noteUnread,
   readWebsite,
+  recordFailure,
+  recordUnread,
   sayUntilNextRun,
   type Verdict,
 } from '../prospecting/prospecting.ts';
@@ -83,7 +83,7 @@ export async function qualify(
   if (fit === 'unavailable') return 'stop';
   if (fit === 'unreadable') {
     say(work, `u/${handle}: the model gave no score that can be read — skipping.`);
-    return doubt(work, handle, 'score', () => judge(work, handle, 'scrape_failed'));
+    return recordFailure(work, handle, 'score', () => judge(work, handle, 'scrape_failed'));
   }
   const { score, reasoning, siteSummary } = fit;
   outreach.upsertProspect({
@@ -137,7 +137,7 @@ async function profileOf(
       return 'stop';
     case 'empty':
       say(work, `u/${handle}'s profile shows nothing — skipping.`);
-      return doubt(work, handle, 'profile', () => noteUnread(work, handle));
+      return recordFailure(work, handle, 'profile', () => recordUnread(work, handle));
     case 'next':
     case 'stop':
       return profile;
@@ -165,7 +165,7 @@ async function takesMessages(
   if (typeof dmOpen === 'string') return dmOpen;
   if (dmOpen === undefined) {
     say(work, `u/${handle}'s chat did not open — skipping.`);
-    return doubt(work, handle, 'profile', () => noteUnread(work, handle));
+    return recordFailure(work, handle, 'profile', () => recordUnread(work, handle));
   }
   Object.assign(profile, { dmProbed: true, dmOpen });
   work.outreach.cacheSet(keyOf(handle), profile);
@@ -205,7 +205,7 @@ async function orUnread<T>(
       return 'stop';
     }
     say(work, `${message} — skipping u/${handle}.`, 'warn');
-    return doubt(work, handle, 'profile', () => noteUnread(work, handle));
+    return recordFailure(work, handle, 'profile', () => recordUnread(work, handle));
   }
 }
 

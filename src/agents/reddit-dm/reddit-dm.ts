@@ -9,7 +9,7 @@ import { findOne, runCycle } from './cycle.ts';
 import { createMessenger } from './messenger.ts';
 import { knownProfile } from './qualifying.ts';
 import { threadRequests } from './requests.ts';
-import { goOnWithThreads, unfinishedThread } from './resuming.ts';
+import { resumeThreads, unfinishedThread } from './resuming.ts';
 import { type RedditDmServices, type RedditDmWork, settings } from './settings.ts';
 import { kind, loadState, type State, saveState } from './state.ts';
 import { writeTo } from './writing.ts';
@@ -70,7 +70,7 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
     },
     messenger: createMessenger({ outreach, stateFileOf }),
     services: (tools) => ({
-      jobs: [goOnWithThreads(tools, services, (agentId) => atWork.get(agentId))],
+      jobs: [resumeThreads(tools, services, (agentId) => atWork.get(agentId))],
       handlers: threadRequests(tools, services),
     }),
   };

@@ -3,7 +3,7 @@
 
 import { type AgentTools, peopleWanted } from '../../engine/engine.ts';
 import type { Outreach } from '../../outreach/outreach.ts';
-import { type Handlers, orRefusal, quietly } from '../../shared/shared.ts';
+import { type Handlers, orRefusal, tryOrLog } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { findAgent, type Store } from '../../store/store.ts';
 import { collectRecentRedditThreads } from './known-people.ts';
@@ -37,7 +37,7 @@ export function threadRequests(
         String(note ?? '')
           .trim()
           .slice(0, LONGEST_NOTE) || undefined;
-      quietly('a thread to search', () =>
+      tryOrLog('a thread to search', () =>
         outreach.recordThreadSource({
           agentId,
           url: thread,

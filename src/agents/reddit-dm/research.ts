@@ -60,7 +60,7 @@ function icpContext({
 }
 
 const scoringFor = (
-  least: number,
+  min: number,
 ) => `You score how well a Reddit user fits an ideal customer profile (ICP), from what they wrote.
 Reply ONLY with a JSON object, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "site_summary": "<one sentence about their website, or empty>"}
 
@@ -75,7 +75,7 @@ EVIDENCE
 - Unrelated interests, hobbies or subreddits disqualify nobody.
 
 CALIBRATION
-${fitScale(least)}
+${fitScale(min)}
 A disqualifier is a listed negative signal, a bot, a recruiter, a competitor, or somebody who sells the same.
 Missing evidence disqualifies nobody, and is never a reason for less than 30.
 

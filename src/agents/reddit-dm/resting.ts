@@ -2,7 +2,7 @@
 // schedule stays as it is.
 
 import { type Ms, todayKey } from '../../shared/shared.ts';
-import { heedLimit, siteRestsUntil } from '../common/common.ts';
+import { recordSiteLimit, siteRestsUntil } from '../common/common.ts';
 import { pauseNow } from '../prospecting/prospecting.ts';
 import type { RedditDmWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
@@ -10,7 +10,7 @@ import { changeState, loadState, type State } from './state.ts';
 const LIMITS_A_DAY = 2;
 
 export function restAfterLimit(work: Pick<RedditDmWork, 'stateFile' | 'book' | 'ownAccount'>): void {
-  heedLimit(work, 'reddit');
+  recordSiteLimit(work, 'reddit');
   changeState(work.stateFile, (state) => {
     state.softLimitsToday++;
   });

@@ -53,7 +53,7 @@ const latest = (...times: (Ms | undefined)[]) =>
 /**
  * `lastAtWork` tells when the agent's last run began or ended; undefined when there was none since the start.
  */
-export function goOnWithThreads(
+export function resumeThreads(
   tools: AgentTools,
   services: Services,
   lastAtWork: (agentId: string) => Ms | undefined,

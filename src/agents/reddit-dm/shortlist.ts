@@ -7,7 +7,7 @@ import { say } from '../common/common.ts';
 import { askWhomToKeep, judge } from '../prospecting/prospecting.ts';
 import type { RedditDmWork } from './settings.ts';
 
-const MOST_AT_ONCE = 20;
+const MAX_AT_ONCE = 20;
 const HEAD = 320;
 const TAIL = 220;
 
@@ -25,8 +25,8 @@ export async function shortlist(
     : [];
   const dropped = new Set<RedditDmCandidate>();
   let screened = 0;
-  for (let from = 0; from < asked.length; from += MOST_AT_ONCE) {
-    const chunk = asked.slice(from, from + MOST_AT_ONCE);
+  for (let from = 0; from < asked.length; from += MAX_AT_ONCE) {
+    const chunk = asked.slice(from, from + MAX_AT_ONCE);
     const kept = await askWhomToKeep(
       work,
       SYSTEM,

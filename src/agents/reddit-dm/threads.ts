@@ -12,8 +12,8 @@ import type { RedditDmWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
 const THREADS_PER_LIST = 2;
-const LEAST_COMMENTS = 3;
-const MOST_TO_CHOOSE_FROM = 10;
+const MIN_COMMENTS = 3;
+const MAX_TO_CHOOSE_FROM = 10;
 
 /** True for errors that end the whole search, not only one of its sources. */
 export const endsSearch = (error: unknown) =>
@@ -40,8 +40,8 @@ export async function mineTopThreads(
     keyOf: ({ url }) => threadKey(url),
     fresh: (some) =>
       some.filter((row) => {
-        const { comments = LEAST_COMMENTS, title, excerpt } = row;
-        return comments >= LEAST_COMMENTS && !isKnown(row) && !hasSecurityThreat(`${title} ${excerpt}`);
+        const { comments = MIN_COMMENTS, title, excerpt } = row;
+        return comments >= MIN_COMMENTS && !isKnown(row) && !hasSecurityThreat(`${title} ${excerpt}`);
       }),
     further: () => reddit.readFurtherPosts(work.page, subreddit),
     mayGoOn() {
@@ -54,7 +54,7 @@ export async function mineTopThreads(
     say(work, `No fresh threads in ${where} this cycle.`);
     return [];
   }
-  const picked = await pickThreads(work, fresh.slice(0, MOST_TO_CHOOSE_FROM));
+  const picked = await pickThreads(work, fresh.slice(0, MAX_TO_CHOOSE_FROM));
   return mineEach(
     search,
     picked.map(({ url }) => url),
@@ -90,7 +90,7 @@ async function mineThread(search: Search, address: string): Promise<RedditDmCand
   await pause(2000 + Math.random() * 3000);
   if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('reading a thread');
   // Stored under both addresses, so that a share link is recognised next time.
-  const isDone = () => enterRead(stateFile, [address, url]);
+  const isDone = () => recordRead(stateFile, [address, url]);
 
   await reddit.waitForPost(page);
   const post = await reddit.inspectPost(page, persona.redditUsername ?? '');
@@ -111,7 +111,7 @@ async function mineThread(search: Search, address: string): Promise<RedditDmCand
   return found;
 }
 
-function enterRead(stateFile: string, urls: string[]): void {
+function recordRead(stateFile: string, urls: string[]): void {
   changeState(stateFile, ({ minedThreadUrls }) => {
     for (const url of urls) minedThreadUrls[threadKey(url)] = new Date().toISOString();
   });
@@ -149,7 +149,7 @@ async function pickThreads(
     const places = parseSelection(answer, rows.length, THREADS_PER_LIST);
     // Threads that the model rejected are not offered again, so the next search continues below them.
     if (places.length === 0 && answer.includes('-1'))
-      enterRead(
+      recordRead(
         stateFile,
         rows.map(({ url }) => url),
       );

@@ -7,7 +7,7 @@ import type { reddit } from '../../sites/sites.ts';
 import { firstMessageRules, type ProspectingServices, writeMessage } from '../prospecting/prospecting.ts';
 import { kind } from './state.ts';
 
-const MOST_CHARS = 900;
+const MAX_CHARS = 900;
 const TELLING = 40;
 
 export interface Recipient
@@ -29,7 +29,7 @@ export function writeTo(
   return writeMessage(
     own,
     { system: firstMessageRules(own, approachTo(recipient)), user: question(recipient) },
-    { recipient: `u/${recipient.username}`, maxChars: MOST_CHARS },
+    { recipient: `u/${recipient.username}`, maxChars: MAX_CHARS },
   );
 }
 

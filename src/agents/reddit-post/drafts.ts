@@ -6,9 +6,9 @@ import type { NewDraft } from '../../engine/engine.ts';
 import { isDailyLimit } from '../../generation/generation.ts';
 import { type InspirationPost, messageOf, modelLabel, type SubredditResearch } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { forbidsModels, isTaken, say, sayHeldBack } from '../common/common.ts';
+import { forbidsModels, isTaken, reportBlocked, say } from '../common/common.ts';
 import { normalizeProductUrl } from './links.ts';
-import { postOutlet } from './outlets.ts';
+import { postPublisher } from './publishers.ts';
 import type { PostWork, PostWriting } from './settings.ts';
 import { changeState, eligibleSubreddits, loadState, placeKey } from './state.ts';
 import {
@@ -22,7 +22,7 @@ import {
 import { answerComment } from './watch.ts';
 import { type WrittenPost, writePost } from './writing.ts';
 
-const MOST_DRAFTS = 2;
+const MAX_DRAFTS = 2;
 const NOWHERE =
   'Each of its communities had a post lately, or a draft for it waits. More communities allow more posts.';
 
@@ -30,13 +30,13 @@ export async function generateDrafts(work: PostWork, reserved: string[]): Promis
   const { config, stateFile } = work;
   // Other agents of the account may have posted there.
   const isFree = (subreddit: string) =>
-    !isTaken(work, postOutlet, { subreddit }, reddit.userName(config.redditUsername));
+    !isTaken(work, postPublisher, { subreddit }, reddit.userName(config.redditUsername));
   const places = eligibleSubreddits(config, loadState(stateFile), reserved).filter(isFree);
   const names = places.map((name) => `r/${name}`).join(', ');
   const nowhere = 'none after cooldown and pending-draft checks';
   say(work, `Starting Reddit Post research. Eligible communities: ${names || nowhere}.`);
   if (places.length === 0) {
-    sayHeldBack(work, NOWHERE);
+    reportBlocked(work, NOWHERE);
     return [];
   }
   const inspirations = await studyInspirations(work);
@@ -118,7 +118,7 @@ async function studyInspirations(work: PostWork): Promise<InspirationPost[]> {
 /** Studies as many communities as there will be drafts. */
 async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditResearch[]> {
   const { config, stateFile } = work;
-  const wanted = Math.min(Math.max(config.redditPostDraftsPerRun || MOST_DRAFTS, 1), MOST_DRAFTS);
+  const wanted = Math.min(Math.max(config.redditPostDraftsPerRun || MAX_DRAFTS, 1), MAX_DRAFTS);
   const usable: SubredditResearch[] = [];
   for (const place of places) {
     if (usable.length >= wanted || config.shouldStop?.()) break;

@@ -4,9 +4,9 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { LlmChat } from '../../generation/generation.ts';
 import type { RedditPostConfig } from '../../shared/shared.ts';
-import { careForPosts } from './care.ts';
 import { generateDrafts, rewriteDraft } from './drafts.ts';
-import { flawsOf, postOutlet, replyOutlet } from './outlets.ts';
+import { maintainPosts } from './maintenance.ts';
+import { flawsOf, postPublisher, replyPublisher } from './publishers.ts';
 import { settings } from './settings.ts';
 import { loadState, type State, saveState } from './state.ts';
 import { RESEARCH_TTL_MS } from './study.ts';
@@ -22,7 +22,7 @@ export function createRedditPost({ chat }: { chat: LlmChat }): AgentModule<Reddi
       holdsUntil: ({ context }) => (context.researchAt ?? 0) + RESEARCH_TTL_MS,
       flawsOf,
     },
-    outlets: { post: postOutlet, reply: replyOutlet },
-    services: (tools) => careForPosts(tools, chat),
+    publishers: { post: postPublisher, reply: replyPublisher },
+    services: (tools) => maintainPosts(tools, chat),
   };
 }

@@ -66,7 +66,7 @@ export function eligibleSubreddits(
 }
 
 /** Records a published post, which is watched from now on. */
-export function enterPublished(
+export function recordPublished(
   state: State,
   post: Pick<PublishedRedditPost, 'url' | 'subreddit' | 'title' | 'body' | 'linkedRedditDmAgentId'>,
   now: Ms = Date.now(),

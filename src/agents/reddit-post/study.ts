@@ -16,11 +16,11 @@ import { inferLinkPolicy, type PostPattern, postPattern } from './links.ts';
 import type { PostWork } from './settings.ts';
 
 export const RESEARCH_TTL_MS = 30 * DAY;
-const MOST_LISTED = 8;
-const MOST_STUDIED = 3;
+const MAX_LISTED = 8;
+const MAX_STUDIED = 3;
 const EXAMPLE_LENGTH = 1600;
 const INSPIRATION_LENGTH = 2400;
-const MOST_COMMENTS = 10;
+const MAX_COMMENTS = 10;
 const COMMENT_LENGTH = 500;
 
 type Dated = Partial<Pick<SubredditResearch, 'researchedAt' | 'rulesLoaded' | 'linkPolicy'>>;
@@ -77,7 +77,7 @@ export async function researchSubreddit(
   say(work, aboutFlairs(submitPage));
 
   await reddit.visit(page, `${reddit.subredditUrl(subreddit)}top/?t=month`);
-  const rows = await reddit.scrapeListing(page, { subreddit, limit: MOST_LISTED, scrolls: 1 });
+  const rows = await reddit.scrapeListing(page, { subreddit, limit: MAX_LISTED, scrolls: 1 });
   if (await reddit.detectBlockPage(page)) {
     throw new reddit.SoftLimitError(`reading the best posts in r/${subreddit}`);
   }
@@ -90,7 +90,7 @@ export async function researchSubreddit(
   }
   const examples: PostExample[] = [];
   const notices: string[] = [];
-  for (const row of rows.filter(({ stickied }) => !stickied).slice(0, MOST_STUDIED)) {
+  for (const row of rows.filter(({ stickied }) => !stickied).slice(0, MAX_STUDIED)) {
     const read = await readExample(page, row).catch((error) => {
       if (error instanceof RateLimitError || error instanceof reddit.SoftLimitError) throw error;
     });
@@ -166,7 +166,7 @@ async function readComments(page: Page): Promise<string[]> {
   const comments = await reddit.scrapeComments(page, '');
   return comments
     .filter(({ text }) => !hasSecurityThreat(text))
-    .slice(0, MOST_COMMENTS)
+    .slice(0, MAX_COMMENTS)
     .map(({ text }) => text.slice(0, COMMENT_LENGTH));
 }
 

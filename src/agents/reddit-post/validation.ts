@@ -4,7 +4,7 @@
 import type { LinkPolicy } from '../../shared/shared.ts';
 import { containsUrl, normalizeProductUrl } from './links.ts';
 
-const MOST_TITLE = 300;
+const MAX_TITLE = 300;
 
 export interface DraftText {
   title?: string;
@@ -47,7 +47,7 @@ export function validateDraft(draft: DraftText, demands: Demands = {}): DraftVal
       'The draft contains a URL, but this agent has no verified product URL configured.',
     ],
     [mayLink && !text.includes(productUrl), `Use only the configured product URL (${productUrl}).`],
-    [title.length > MOST_TITLE, 'Reddit titles cannot exceed 300 characters.'],
+    [title.length > MAX_TITLE, 'Reddit titles cannot exceed 300 characters.'],
     [flairRequired === true && !flairId && !flairName, 'This subreddit requires post flair.'],
   ];
   const errors = rules.filter(([isBroken]) => isBroken).map(([, error]) => error);

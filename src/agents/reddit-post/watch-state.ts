@@ -101,14 +101,14 @@ export interface Sighting {
 /**
  * Stores what a check showed. Returns how many people are new, and how many of them the user has answered.
  */
-export function enterSighting(
+export function recordSighting(
   state: State,
   url: string,
   { verdict, closed, owner, comments }: Sighting,
   now: Ms = Date.now(),
 ): { fresh: number; answered: number; stopped?: string } {
   const nobody = { fresh: 0, answered: 0 };
-  const post = enterVerdict(state, url, verdict, now);
+  const post = recordVerdict(state, url, verdict, now);
   if (!post || verdict.status !== 'active' || post.moderationStatus === 'removed') return nobody;
   // The user may have stopped watching the post in the meantime.
   if (post.nurtureStatus === 'stopped') return nobody;
@@ -140,7 +140,7 @@ export function enterSighting(
  * Stores what the moderators did. A removal is final: if a later page does not show it, that page may not
  * have loaded fully.
  */
-export function enterVerdict(
+export function recordVerdict(
   state: State,
   url: string,
   { status, reason, message }: reddit.ModerationVerdict,

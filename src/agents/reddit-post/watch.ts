@@ -6,15 +6,15 @@ import { messageOf, type PublishedRedditPost } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { isTaken, say } from '../common/common.ts';
 import { writeReply } from '../reddit-reply/reddit-reply.ts';
-import { replyOutlet } from './outlets.ts';
+import { replyPublisher } from './publishers.ts';
 import type { PostWork, PostWriting } from './settings.ts';
 import { changeState, loadState, placeKey } from './state.ts';
-import { commentId, enterSighting, nurtureDecision, type Sighting, stopNurture } from './watch-state.ts';
+import { commentId, nurtureDecision, recordSighting, type Sighting, stopNurture } from './watch-state.ts';
 
-const MOST_ROUNDS = 4;
-const MOST_COMMENTS = 50;
+const MAX_ROUNDS = 4;
+const MAX_COMMENTS = 50;
 /** The most questions to the model in one check. */
-const MOST_REPLIES = 5;
+const MAX_REPLIES = 5;
 
 /** A post that is no longer watched, and why. */
 export interface Stop {
@@ -37,16 +37,16 @@ export interface CheckDesk {
 export async function checkPosts(work: PostWork, desk: CheckDesk): Promise<void> {
   const { config, stateFile } = work;
   let answered = 0;
-  let left = MOST_REPLIES;
+  let left = MAX_REPLIES;
   for (const { url } of loadState(stateFile).publishedPosts) {
     const post = findPost(stateFile, url);
     if (config.shouldStop?.() || !post || !nurtureDecision(post).check) continue;
     const sighting = await look(work, post);
     // The agent may have been deleted in the meantime; then nothing is stored.
     if (config.shouldStop?.()) break;
-    let outcome: ReturnType<typeof enterSighting> | undefined;
+    let outcome: ReturnType<typeof recordSighting> | undefined;
     changeState(stateFile, (state) => {
-      outcome = enterSighting(state, url, sighting);
+      outcome = recordSighting(state, url, sighting);
     });
     answered += outcome?.answered ?? 0;
     if (outcome?.stopped) desk.tellStop({ post, reason: outcome.stopped });
@@ -78,8 +78,8 @@ async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sight
   // The post's author is the user, even if the settings name nobody.
   const owner = (post && !post.skip && post.author) || config.redditUsername;
   const comments = await reddit.scrapeAllCommenters(page, owner, config.keywords, {
-    maxRounds: MOST_ROUNDS,
-    cap: MOST_COMMENTS,
+    maxRounds: MAX_ROUNDS,
+    cap: MAX_COMMENTS,
     dedupeByAuthor: false,
   });
   // People who commented first are answered first.
@@ -92,10 +92,10 @@ async function draftReplies(
   post: PublishedRedditPost,
   { comments }: Sighting,
   desk: CheckDesk,
-  most: number,
+  max: number,
 ): Promise<number> {
   const { config, stateFile } = work;
-  let left = most;
+  let left = max;
   for (const comment of comments) {
     const id = commentId(comment);
     // The user may stop watching the post at any time.
@@ -105,7 +105,7 @@ async function draftReplies(
     const author = reddit.userName(comment.author);
     // The model is asked once about each comment, unless it wrote nothing usable.
     const settle = () => changeState(stateFile, ({ awaitingReply }) => void delete awaitingReply[id]);
-    if (isTaken(work, replyOutlet, contextOf(post, comment), config.redditUsername)) {
+    if (isTaken(work, replyPublisher, contextOf(post, comment), config.redditUsername)) {
       settle();
       continue;
     }

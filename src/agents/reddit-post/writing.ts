@@ -20,14 +20,14 @@ import {
   type SubredditResearch,
   textIn,
 } from '../../shared/shared.ts';
-import { ruleAgainstPromotion, saidBefore, strangeParts } from '../common/common.ts';
+import { forbiddenParts, ruleAgainstPromotion, saidBefore } from '../common/common.ts';
 import { inferLinkPolicy, normalizeProductUrl, postPattern, quoted } from './links.ts';
 import type { PostWriting } from './settings.ts';
 import { validateDraft } from './validation.ts';
 
 /** Enough for a post, which is longer than other texts of agents. */
 const MAX_TOKENS = 2000;
-const MOST_INSPIRATIONS = 8;
+const MAX_INSPIRATIONS = 8;
 const SHOWN_LENGTH = 700;
 const SHOWN_COMMENTS = 3;
 const RATIONALE_LENGTH = 300;
@@ -102,7 +102,7 @@ async function write(
     { role: 'system', content: task },
     { role: 'user', content: facts },
   ];
-  const strange = strangeParts(work, told, {}, { added: [productUrl] });
+  const strange = forbiddenParts(work, told, {}, { added: [productUrl] });
   const read = (answer: string): { draft: WrittenPost; wrong: string[] } => {
     const form = readHeaded(answer, 'title');
     const draft: WrittenPost = {
@@ -194,7 +194,7 @@ function describeFacts(
     ]),
   );
   const wishes = inspirations
-    .slice(0, MOST_INSPIRATIONS)
+    .slice(0, MAX_INSPIRATIONS)
     .map((post, index) => describeExample(`${index + 1}. [r/${post.subreddit || '?'}] ${post.title}`, post));
   return [
     `You are: ${persona.name}`,

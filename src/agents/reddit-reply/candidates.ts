@@ -11,29 +11,29 @@ const COMMENTS_TO_ANSWER = 5;
 /** Why a post is skipped. Posts that were already handled have no reason. */
 type Flaw = 'outside' | 'own' | 'thin';
 
-export interface Sieve {
+export interface PostFilter {
   /** True for a post that was already handled or offered. */
   isKnown(row: reddit.ListingRow): boolean;
-  /** Accepts at most `most` posts, and returns how many passed. */
-  offer(rows: reddit.ListingRow[], most?: number): number;
+  /** Accepts at most `max` posts, and returns how many passed. */
+  offer(rows: reddit.ListingRow[], max?: number): number;
   passed: reddit.ListingRow[];
   /** Addresses of posts with instructions for the model. */
   threats: string[];
   rejected: Record<Flaw, number>;
-  leastComments: number;
+  minComments: number;
 }
 
 /** `excluded` contains addresses of posts. */
-export function createSieve(
+export function createPostFilter(
   config: Pick<RedditReplyConfig, 'subreddits' | 'useGlobalSearch' | 'replyTarget'>,
   {
     excluded,
     isAnswered = () => false,
     ownUsername,
   }: { excluded: ReadonlySet<string>; isAnswered?(post: reddit.ListingRow): boolean; ownUsername?: string },
-): Sieve {
+): PostFilter {
   const scope = config.useGlobalSearch ? undefined : new Set(config.subreddits.map(lowerCase));
-  const leastComments = config.replyTarget === 'comments' ? COMMENTS_TO_ANSWER : 0;
+  const minComments = config.replyTarget === 'comments' ? COMMENTS_TO_ANSWER : 0;
   const known = new Set(excluded);
   const passed: reddit.ListingRow[] = [];
   const threats: string[] = [];
@@ -43,7 +43,7 @@ export function createSieve(
     if (scope && !scope.has(lowerCase(subreddit))) return 'outside';
     // The user's own posts rank high in their feed.
     if (reddit.sameUser(author, ownUsername)) return 'own';
-    return comments !== undefined && comments < leastComments ? 'thin' : undefined;
+    return comments !== undefined && comments < minComments ? 'thin' : undefined;
   }
 
   const isKnown = (row: reddit.ListingRow) => known.has(row.url) || isAnswered(row);
@@ -53,11 +53,11 @@ export function createSieve(
     passed,
     threats,
     rejected,
-    leastComments,
-    offer(rows, most = Infinity) {
+    minComments,
+    offer(rows, max = Infinity) {
       const before = passed.length;
       for (const row of rows) {
-        if (passed.length - before >= most) break;
+        if (passed.length - before >= max) break;
         if (isKnown(row)) continue;
         known.add(row.url);
         const text = `${row.title} ${row.excerpt}`;

@@ -6,20 +6,20 @@ import type { RedditReplyConfig } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import {
   answerTargets,
+  blockReason,
   confirmAccount,
-  heldBack,
   knownStanding,
+  reportBlocked,
   say,
-  sayHeldBack,
   waitForLogin,
 } from '../common/common.ts';
 import { cooldown, settingsFault } from './limits.ts';
 import type { RedditWork } from './settings.ts';
-import { changeState, enterSkipped, loadState, type State } from './state.ts';
+import { changeState, loadState, recordSkipped, type State } from './state.ts';
 
 type Module = AgentModule<RedditReplyConfig, State>;
 
-const MOST_JOINED = 8;
+const MAX_JOINED = 8;
 
 export async function runCycle(work: RedditWork, module: Module): Promise<void> {
   const { config, emit } = work;
@@ -30,8 +30,8 @@ export async function runCycle(work: RedditWork, module: Module): Promise<void> 
       say(work, fault, 'error');
       throw new Error(fault);
     }
-    const reason = heldBack(work, 'reply') ?? cooldown(work);
-    if (reason) return sayHeldBack(work, reason);
+    const reason = blockReason(work, 'reply') ?? cooldown(work);
+    if (reason) return reportBlocked(work, reason);
     const welcome = await enterReddit(work);
     if (!welcome) return;
     await answerSomebody(welcome, module);
@@ -49,11 +49,11 @@ async function answerSomebody(work: RedditWork, module: Module): Promise<void> {
   await joinSubreddits(work);
 
   say(work, 'Collecting Reddit candidates...');
-  const most = Math.min(commentsPerCycle, gate.room('reply'));
-  const targets = (await module.answers?.find(work, { mustPick: false, most })) ?? [];
+  const max = Math.min(commentsPerCycle, gate.room('reply'));
+  const targets = (await module.answers?.find(work, { mustPick: false, max })) ?? [];
   if (targets.length === 0) return;
   const written = await answerTargets(work, module, targets, {
-    most,
+    max,
     say: (msg, level) => say(work, msg, level),
     nameOf: ({ context: { targetKind, targetCommentAuthor, postAuthor, title } }) => {
       const author = targetKind === 'comment' ? targetCommentAuthor : postAuthor;
@@ -61,7 +61,7 @@ async function answerSomebody(work: RedditWork, module: Module): Promise<void> {
     },
     isTurnedDown: ({ id }) => id in loadState(stateFile).repliedThreadUrls,
     setAside: ({ id }) =>
-      void changeState(stateFile, (state) => enterSkipped(state, id, new Date().toISOString())),
+      void changeState(stateFile, (state) => recordSkipped(state, id, new Date().toISOString())),
     betweenMs: () => 30_000 + Math.random() * 30_000,
   });
   const { redditReplyCount: today } = loadState(stateFile);
@@ -82,7 +82,7 @@ async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
 
   const known = knownStanding(loadState(stateFile).accountCheck, redditUsername, config);
   if (known?.eligible === false) {
-    sayHeldBack(
+    reportBlocked(
       work,
       'Reddit would hide what this account writes. It is looked at again tomorrow, or when you run the agent.',
     );
@@ -99,7 +99,7 @@ async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
 async function joinSubreddits({ page, config, emit, stateFile }: RedditWork): Promise<void> {
   const { date, joinedSubredditsDate } = loadState(stateFile);
   if (joinedSubredditsDate === date || config.subreddits.length === 0) return;
-  for (const name of config.subreddits.slice(0, MOST_JOINED)) {
+  for (const name of config.subreddits.slice(0, MAX_JOINED)) {
     if (config.shouldStop?.()) return;
     await reddit.joinSubreddit(page, name, emit);
   }

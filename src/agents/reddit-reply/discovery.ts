@@ -2,11 +2,11 @@
 // and opens no post that its listing already rules out.
 
 import { reddit } from '../../sites/sites.ts';
-import { readOn, say, searchVariants } from '../common/common.ts';
-import { createSieve, isOnTopic, type Sieve } from './candidates.ts';
+import { readScrollingList, say, searchVariants } from '../common/common.ts';
+import { createPostFilter, isOnTopic, type PostFilter } from './candidates.ts';
 import type { RedditWork } from './settings.ts';
 
-const MOST_PAGES = 18;
+const MAX_PAGES = 18;
 /** The home feed counts as two pages: it loads more posts by scrolling. */
 const HOME_FEED_PAGES = 2;
 
@@ -27,7 +27,7 @@ export interface SearchPlan {
 interface Search {
   work: RedditWork;
   wanted: number;
-  sieve: Sieve;
+  postFilter: PostFilter;
   pages: number;
   rowsRead: number;
   hasSearched: boolean;
@@ -39,8 +39,12 @@ export async function collectCandidates(
   { wanted, excluded, isAnswered, closed, keywordIndex, subredditOffset }: SearchPlan,
 ): Promise<{ candidates: reddit.ListingRow[]; threats: string[]; keywordsTried: number }> {
   const { keywords, subreddits, useGlobalSearch } = work.config;
-  const sieve = createSieve(work.config, { excluded, isAnswered, ownUsername: work.persona.redditUsername });
-  const search: Search = { work, wanted, sieve, pages: 0, rowsRead: 0, hasSearched: false };
+  const postFilter = createPostFilter(work.config, {
+    excluded,
+    isAnswered,
+    ownUsername: work.persona.redditUsername,
+  });
+  const search: Search = { work, wanted, postFilter, pages: 0, rowsRead: 0, hasSearched: false };
   const open = subreddits.filter((name) => !closed.has(name.toLowerCase()));
   const places = rotated(open, subredditOffset);
 
@@ -63,33 +67,33 @@ export async function collectCandidates(
     if (mayLoad(search) && !hasEnough(search)) await readNewest(search, place);
   }
   sumUp(search);
-  return { candidates: sieve.passed, threats: sieve.threats, keywordsTried };
+  return { candidates: postFilter.passed, threats: postFilter.threats, keywordsTried };
 }
 
-const hasEnough = ({ sieve, wanted }: Search) => sieve.passed.length >= wanted;
-const mayLoad = ({ pages, work }: Search) => pages < MOST_PAGES && !work.config.shouldStop?.();
+const hasEnough = ({ postFilter, wanted }: Search) => postFilter.passed.length >= wanted;
+const mayLoad = ({ pages, work }: Search) => pages < MAX_PAGES && !work.config.shouldStop?.();
 
 async function readHomeFeed(search: Search): Promise<void> {
-  const { work, sieve } = search;
+  const { work, postFilter } = search;
   say(work, 'Checking Reddit home feed...');
   const rows = await load(search, reddit.scrapeHomeFeed(work.page), HOME_FEED_PAGES);
   const matching = rows.filter((row) => isOnTopic(row, work.config.keywords));
   // The home feed gets at most half of the room, so that the user's keywords get their turn.
-  const most = Math.max(1, Math.floor(search.wanted / 2));
-  const kept = sieve.offer(matching, most);
+  const max = Math.max(1, Math.floor(search.wanted / 2));
+  const kept = postFilter.offer(matching, max);
   const others = rows.length - matching.length;
   const matched = `${matching.length} matched your keywords${others > 0 ? ` (${others} off-topic)` : ''}`;
   say(work, `Home feed: ${rows.length} post(s) seen, ${matched}, kept ${kept}.`);
-  if (kept === most && matching.length > most) {
-    say(work, `Holding the home feed to ${most} so your keyword searches still get a turn.`);
+  if (kept === max && matching.length > max) {
+    say(work, `Holding the home feed to ${max} so your keyword searches still get a turn.`);
   }
 }
 
 /** Searches all of Reddit when no community is given. */
 async function searchKeyword(search: Search, keyword: string, subreddit?: string): Promise<void> {
-  const { work, sieve } = search;
+  const { work, postFilter } = search;
   const { page } = work;
-  const config = { ...work.config, isKnown: sieve.isKnown };
+  const config = { ...work.config, isKnown: postFilter.isKnown };
   const where = subreddit ? `r/${subreddit}` : 'all of Reddit';
   const variants = searchVariants(keyword);
   search.hasSearched = true;
@@ -101,11 +105,11 @@ async function searchKeyword(search: Search, keyword: string, subreddit?: string
       : reddit.searchAllReddit(page, query, config);
     const rows = await load(search, listing);
     if (rows.length > 0) {
-      const { found } = await readOn(rows, {
+      const { found } = await readScrollingList(rows, {
         keyOf: ({ url }) => url,
         fresh(some) {
-          const kept = sieve.offer(some);
-          return sieve.passed.slice(sieve.passed.length - kept);
+          const kept = postFilter.offer(some);
+          return postFilter.passed.slice(postFilter.passed.length - kept);
         },
         further: () => reddit.readFurtherPosts(page, subreddit),
         mayGoOn: () => mayLoad(search) && search.pages++ > 0,
@@ -120,10 +124,10 @@ async function searchKeyword(search: Search, keyword: string, subreddit?: string
 }
 
 async function readNewest(search: Search, subreddit: string): Promise<void> {
-  const { work, sieve } = search;
+  const { work, postFilter } = search;
   const where = `r/${subreddit}/new`;
   say(work, `Still short on candidates. Browsing ${where}`);
-  const rows = await load(search, reddit.browseSubreddit(work.page, subreddit, sieve));
+  const rows = await load(search, reddit.browseSubreddit(work.page, subreddit, postFilter));
   const matching = rows.filter((row) => isOnTopic(row, work.config.keywords));
   if (rows.length > 0 && matching.length === 0) {
     say(
@@ -131,7 +135,7 @@ async function readNewest(search: Search, subreddit: string): Promise<void> {
       `Nothing in ${where} matched your keywords. Considering the rest anyway, since you picked this subreddit.`,
     );
   }
-  const kept = sieve.offer(matching.length > 0 ? matching : rows);
+  const kept = postFilter.offer(matching.length > 0 ? matching : rows);
   say(work, `${where}: ${kept} new candidate(s).`);
 }
 
@@ -149,8 +153,8 @@ async function load(
   return rows;
 }
 
-function sumUp({ work, sieve: { passed, rejected, leastComments }, pages, rowsRead }: Search): void {
-  const few = `fewer than ${leastComments} comments (nothing to reply to yet)`;
+function sumUp({ work, postFilter: { passed, rejected, minComments }, pages, rowsRead }: Search): void {
+  const few = `fewer than ${minComments} comments (nothing to reply to yet)`;
   if (rejected.thin > 0) say(work, `Skipped ${rejected.thin} post(s) with ${few}.`);
   if (rejected.own > 0) say(work, `Skipped ${rejected.own} of your own post(s).`);
   if (rejected.outside > 0) {

@@ -1,7 +1,7 @@
 // Reasons to wait that are known before a page is opened.
 
 import { MINUTE, type RedditReplyConfig } from '../../shared/shared.ts';
-import { heedLimit, leftOf, say } from '../common/common.ts';
+import { leftOf, recordSiteLimit, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { loadState } from './state.ts';
 
@@ -29,6 +29,6 @@ export function cooldown({ stateFile, config }: RedditWork): string | undefined 
 
 /** Begins a rest that also applies to runs started by the user. */
 export function takeRest(work: Pick<RedditWork, 'book' | 'ownAccount' | 'emit'>): void {
-  const until = new Date(heedLimit(work, 'reddit')).toISOString();
+  const until = new Date(recordSiteLimit(work, 'reddit')).toISOString();
   say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');
 }

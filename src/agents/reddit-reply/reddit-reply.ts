@@ -4,13 +4,13 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
 import { runCycle } from './cycle.ts';
-import { outlet } from './outlet.ts';
+import { publisher } from './publisher.ts';
 import { type RedditReplyServices, settings } from './settings.ts';
-import { enterPost, loadState, type State, saveState } from './state.ts';
+import { loadState, recordPost, type State, saveState } from './state.ts';
 import { findTargets } from './targets.ts';
 import { writeFor } from './writing.ts';
 
-export { replying } from './outlet.ts';
+export { replying } from './publisher.ts';
 export { writeReply } from './writing.ts';
 
 export function createRedditReply(services: RedditReplyServices): AgentModule<RedditReplyConfig, State> {
@@ -22,9 +22,9 @@ export function createRedditReply(services: RedditReplyServices): AgentModule<Re
     answers: {
       find: (work, options) => findTargets({ ...work, ...services }, options),
       write: (work, target) => writeFor({ ...work, ...services }, target),
-      remember: (state, { postUrl }, at) => enterPost(state, postUrl, at),
+      remember: (state, { postUrl }, at) => recordPost(state, postUrl, at),
     },
-    outlets: { reply: outlet },
+    publishers: { reply: publisher },
   };
   return module;
 }

@@ -3,7 +3,7 @@
 import type { reddit } from '../../sites/sites.ts';
 import { collectCandidates } from './discovery.ts';
 import type { RedditWork } from './settings.ts';
-import { changeState, enterThreat, loadState } from './state.ts';
+import { changeState, loadState, recordThreat } from './state.ts';
 
 /** The next search begins with other keywords and communities, whatever this one finds. */
 export async function findPosts(
@@ -37,7 +37,7 @@ export async function findPosts(
         (keyword + Math.max(1, keywordsTried % keywords.length)) % keywords.length;
     }
     if (subreddits.length > 0) state.lastRedditSubredditOffset = (subreddit + 1) % subreddits.length;
-    for (const url of threats) enterThreat(state, url, new Date().toISOString());
+    for (const url of threats) recordThreat(state, url, new Date().toISOString());
   });
   return candidates;
 }

@@ -8,11 +8,11 @@ import {
   parseSelection,
 } from '../../generation/generation.ts';
 import type { reddit } from '../../sites/sites.ts';
-import { introduction, say, sayHeldBack } from '../common/common.ts';
+import { introduction, reportBlocked, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { ageText, minutesSince } from './signals.ts';
 
-const MOST_SHOWN = 20;
+const MAX_SHOWN = 20;
 
 /** The best posts first, at most `count`. If the model fails, the posts that were found first. */
 export async function pickTopPosts(
@@ -23,7 +23,7 @@ export async function pickTopPosts(
   const { config, chat } = work;
   const rejections = config.targetingContext.split('\n').filter((line) => line.trim().startsWith('- '));
   if (rejections.length > 0) say(work, `Applying ${rejections.length} thing(s) you've rejected before.`);
-  const shown = candidates.slice(0, MOST_SHOWN);
+  const shown = candidates.slice(0, MAX_SHOWN);
   const withText = candidates.filter(({ excerpt }) => excerpt).length;
   say(work, `Reading ${shown.length} post(s) (${withText} with body text) to pick the best fit...`);
   try {
@@ -40,7 +40,7 @@ export async function pickTopPosts(
     if (isDailyLimit(error)) throw error;
     const { message } = error as Error;
     // If the model also fails to choose a person to answer, this is shown as the reason.
-    sayHeldBack(work, `The model could not choose a post: ${message}`, 'warn');
+    reportBlocked(work, `The model could not choose a post: ${message}`, 'warn');
     say(work, `Falling back to the first ${count}.`);
     return candidates.slice(0, count);
   }

@@ -65,12 +65,12 @@ export interface Reply {
 }
 
 /** Records a reply that is being sent. The daily counter is stored elsewhere. */
-export function enterReply(state: State, reply: Reply, at: Iso): void {
+export function recordReply(state: State, reply: Reply, at: Iso): void {
   count(state, reply, 1);
-  enterPost(state, reply.url, at);
+  recordPost(state, reply.url, at);
 }
 
-export const takeBackReply = (state: State, reply: Reply): void => count(state, reply, -1);
+export const undoReply = (state: State, reply: Reply): void => count(state, reply, -1);
 
 function count(state: State, { subreddit, mentionsProduct }: Reply, change: 1 | -1): void {
   const { count, mentions } = writtenIn(state, subreddit);
@@ -82,7 +82,7 @@ function count(state: State, { subreddit, mentionsProduct }: Reply, change: 1 | 
 }
 
 /** Records a post, so that it is not offered again. */
-export function enterPost(state: State, url: string | undefined, at: Iso): void {
+export function recordPost(state: State, url: string | undefined, at: Iso): void {
   if (url) state.repliedThreadUrls[postKey(url)] = at;
 }
 
@@ -91,12 +91,12 @@ export function forgetPost(state: State, url: string | undefined): void {
 }
 
 /** Skips a post for a day. */
-export function enterSkipped(state: State, url: string, at: Iso): void {
+export function recordSkipped(state: State, url: string, at: Iso): void {
   state.skippedPostUrls[postKey(url)] = at;
 }
 
 /** Records a post that contains instructions for the model. */
-export function enterThreat(state: State, url: string, at: Iso): void {
+export function recordThreat(state: State, url: string, at: Iso): void {
   state.securityThreats.push({ url, at });
-  enterSkipped(state, url, at);
+  recordSkipped(state, url, at);
 }

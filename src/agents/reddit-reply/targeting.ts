@@ -11,7 +11,7 @@ export type ReplyTarget =
   | { kind: 'comment'; comment: reddit.ScrapedComment; reason: string }
   | { kind: 'skip'; reason: string };
 
-const MOST_SHOWN = 8;
+const MAX_SHOWN = 8;
 
 /** When the model fails or cannot be understood, nobody is answered. */
 export async function pickReplyTarget(
@@ -21,7 +21,7 @@ export async function pickReplyTarget(
   const { replyTarget, rootReplyMaxComments, keywords } = work.config;
   const signals = postSignals(thread, keywords);
   const told = describeSignals(signals);
-  const pool = thread.comments.filter(({ depth }) => depth <= 1).slice(0, MOST_SHOWN);
+  const pool = thread.comments.filter(({ depth }) => depth <= 1).slice(0, MAX_SHOWN);
   const canAnswerPost =
     replyTarget !== 'comments' &&
     (signals.isQuestion || signals.hasSubstance) &&

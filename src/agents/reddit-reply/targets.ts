@@ -10,33 +10,33 @@ import {
   failsAgain,
   forbidsModels,
   isTaken,
+  reportBlocked,
   say,
-  sayHeldBack,
   whySiteRests,
 } from '../common/common.ts';
 import { takeRest } from './limits.ts';
-import { outlet } from './outlet.ts';
+import { publisher } from './publisher.ts';
 import { findPosts } from './search.ts';
 import { pickTopPosts } from './selection.ts';
 import type { RedditWork } from './settings.ts';
 import {
   changeState,
-  enterSkipped,
   loadState,
   postKey,
   REPLIED_KEPT_MS,
+  recordSkipped,
   subredditKey,
   writtenIn,
 } from './state.ts';
 import { type Opening, openThread, REFUSALS } from './thread.ts';
 
 /** How many posts to open before giving up, since everybody in a post may have been answered recently. */
-const MOST_OPENED = 3;
+const MAX_OPENED = 3;
 
 export async function findTargets(work: RedditWork, options: FindOptions): Promise<Target[]> {
   const rest = whySiteRests(work);
   if (rest) {
-    sayHeldBack(work, rest, 'warn');
+    reportBlocked(work, rest, 'warn');
     return [];
   }
   try {
@@ -47,13 +47,13 @@ export async function findTargets(work: RedditWork, options: FindOptions): Promi
   }
 }
 
-async function search(work: RedditWork, { most = 1 }: FindOptions): Promise<Target[]> {
-  const isRun = work.gate.way === 'run';
-  const opened = Math.max(most, MOST_OPENED);
+async function search(work: RedditWork, { max = 1 }: FindOptions): Promise<Target[]> {
+  const isRun = work.gate.trigger === 'run';
+  const opened = Math.max(max, MAX_OPENED);
   const known = await findAnswered(work);
   const isAnswered = ({ url: postUrl }: reddit.ListingRow) =>
-    known.posts.has(reddit.postIdOf(postUrl)) || isTaken(work, outlet, { postUrl }, known.account);
-  const candidates = await findPosts(work, Math.min(2 * (isRun ? most : opened), 8), isAnswered);
+    known.posts.has(reddit.postIdOf(postUrl)) || isTaken(work, publisher, { postUrl }, known.account);
+  const candidates = await findPosts(work, Math.min(2 * (isRun ? max : opened), 8), isAnswered);
   if (candidates.length === 0) {
     const then = isRun ? 'Nothing to reply to this cycle. Trying again on the next run.' : NO_CANDIDATES;
     say(work, then);
@@ -63,7 +63,7 @@ async function search(work: RedditWork, { most = 1 }: FindOptions): Promise<Targ
   const targets: Target[] = [];
   let hasFailed = false;
   for (const post of shortlist) {
-    if (targets.length >= most || work.config.shouldStop?.()) break;
+    if (targets.length >= max || work.config.shouldStop?.()) break;
     if (!hasRoom(work, post, targets)) continue;
     try {
       const target = await readTarget(work, post);
@@ -88,7 +88,7 @@ const isOfTheSite = (error: unknown) =>
 /** Skips a post whose page did not load. False when the browser's page was closed. */
 function passOver({ page, ...work }: RedditWork, { url, title }: reddit.ListingRow, error: unknown): boolean {
   if (failsAgain(work, postKey(url), error)) {
-    changeState(work.stateFile, (state) => enterSkipped(state, url, new Date().toISOString()));
+    changeState(work.stateFile, (state) => recordSkipped(state, url, new Date().toISOString()));
   }
   say(work, `"${title}" does not load: ${friendlyRunError(messageOf(error))}`, 'warn');
   return !page.isClosed();
@@ -127,11 +127,11 @@ async function readTarget(work: RedditWork, post: reddit.ListingRow): Promise<Ta
   const { page, config } = work;
   const { url, title, subreddit } = post;
   say(work, `Loading: "${title}" (r/${subreddit ?? '?'})`);
-  const thread = await openThread(work, url, { anyAge: work.gate.way !== 'run' });
+  const thread = await openThread(work, url, { anyAge: work.gate.trigger !== 'run' });
   if ('refused' in thread) {
     const { refused, reason } = thread;
     if (reason) say(work, `Skipped "${title}" — ${reason}.`);
-    else if (refused !== 'sensitive' || work.gate.way !== 'run')
+    else if (refused !== 'sensitive' || work.gate.trigger !== 'run')
       say(work, `Skipped (${REFUSALS[refused]}): "${title}"`);
     return undefined;
   }
@@ -141,7 +141,7 @@ async function readTarget(work: RedditWork, post: reddit.ListingRow): Promise<Ta
   const rules = await reddit.scrapeSubredditRules(page);
   if (rules) say(work, 'Read subreddit rules for context');
   if (forbidsModels(rules ?? '')) {
-    changeState(work.stateFile, (state) => enterSkipped(state, url, new Date().toISOString()));
+    changeState(work.stateFile, (state) => recordSkipped(state, url, new Date().toISOString()));
     say(work, `Skipped "${title}": r/${subreddit ?? '?'} forbids what an AI wrote.`, 'warn');
     return undefined;
   }

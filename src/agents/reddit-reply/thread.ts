@@ -2,17 +2,17 @@
 
 import { reddit } from '../../sites/sites.ts';
 import { confirmAccount, hasSecurityThreat, isSensitiveTopic, isTaken, say } from '../common/common.ts';
-import { outlet } from './outlet.ts';
+import { publisher } from './publisher.ts';
 import type { RedditWork } from './settings.ts';
 import { minutesSince, type Thread } from './signals.ts';
 import {
   changeState,
-  enterPost,
-  enterSkipped,
-  enterThreat,
   loadState,
   postKey,
   REPLIED_KEPT_MS,
+  recordPost,
+  recordSkipped,
+  recordThreat,
 } from './state.ts';
 import { pickReplyTarget } from './targeting.ts';
 
@@ -53,7 +53,7 @@ export async function openThread(
   const { page, config, persona, stateFile } = work;
   const now = new Date().toISOString();
   function refuse(refused: Refusal['refused'], reason?: string): Refusal {
-    changeState(stateFile, (state) => enterSkipped(state, url, now));
+    changeState(stateFile, (state) => recordSkipped(state, url, now));
     return { refused, reason };
   }
 
@@ -67,7 +67,7 @@ export async function openThread(
   if (post.skip) return refuse(post.skip);
   // An earlier reply that could not be confirmed may be here.
   if (await reddit.findOwnCommentSince(page, redditUsername, Date.now() - REPLIED_KEPT_MS)) {
-    changeState(stateFile, (state) => enterPost(state, url, now));
+    changeState(stateFile, (state) => recordPost(state, url, now));
     return { refused: 'answered' };
   }
 
@@ -78,19 +78,21 @@ export async function openThread(
     if (ageMinutes > config.maxPostAgeDays * 24 * 60) return refuse('too-old');
   }
   if (hasSecurityThreat(body)) {
-    changeState(stateFile, (state) => enterThreat(state, url, now));
+    changeState(stateFile, (state) => recordThreat(state, url, now));
     return { refused: 'sensitive' };
   }
   if (isSensitiveTopic(body)) return refuse('sensitive');
 
   /** True for a person who was answered recently. They are left alone in other threads, too. */
-  const isMet = (person: string) => isTaken(work, outlet, { postAuthor: person }, redditUsername);
-  const replyTarget = isMet(author) ? 'comments' : config.replyTarget;
-  if (isMet(author) && config.replyTarget === 'posts') return refuse('answered');
+  const wasRecentlyAnswered = (person: string) =>
+    isTaken(work, publisher, { postAuthor: person }, redditUsername);
+  const replyTarget = wasRecentlyAnswered(author) ? 'comments' : config.replyTarget;
+  if (wasRecentlyAnswered(author) && config.replyTarget === 'posts') return refuse('answered');
   const found = await reddit.scrapeComments(page, redditUsername, config.triggerKeywords);
-  if ([author, ...found.map((comment) => comment.author)].every(isMet)) return refuse('answered');
+  if ([author, ...found.map((comment) => comment.author)].every(wasRecentlyAnswered))
+    return refuse('answered');
   const comments = found.filter(
-    ({ author, text }) => !hasSecurityThreat(text) && !isSensitiveTopic(text) && !isMet(author),
+    ({ author, text }) => !hasSecurityThreat(text) && !isSensitiveTopic(text) && !wasRecentlyAnswered(author),
   );
   say(work, weighing(comments));
   const thread = { title, author, body, ageMinutes, comments };

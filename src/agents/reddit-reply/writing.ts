@@ -77,7 +77,7 @@ export async function writeFor(
     otherComments: around?.comments,
   };
   let text = await writeReply(work, occasion);
-  if (work.gate.way !== 'run') return text ? { text } : { text, isUnusable: true };
+  if (work.gate.trigger !== 'run') return text ? { text } : { text, isUnusable: true };
   if (text.length < SHORTEST) {
     say(work, 'Reply came back empty — retrying in 30s...', 'warn');
     await rest(work, 30_000);

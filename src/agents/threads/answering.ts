@@ -4,22 +4,22 @@ import type { AgentModule, PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
-import { answerTargets, heldBack, say, sayHeldBack } from '../common/common.ts';
+import { answerTargets, blockReason, reportBlocked, say } from '../common/common.ts';
 import type { ThreadsWork } from './settings.ts';
-import { changeState, enterToday, loadState, type State } from './state.ts';
+import { changeState, loadState, recordToday, type State } from './state.ts';
 
 /** Expects the home page to be open. */
 export async function answer(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
   const { stateFile } = work;
-  const reason = heldBack(work, 'reply');
-  if (reason) return sayHeldBack(work, reason);
+  const reason = blockReason(work, 'reply');
+  if (reason) return reportBlocked(work, reason);
   const targets = (await module.answers?.find(work, { mustPick: false })) ?? [];
   await answerTargets(work, module, targets, {
-    most: 1,
+    max: 1,
     say: (msg, level) => say(work, msg, level),
     nameOf: ({ context }) => `@${context.author}`,
     isTurnedDown: ({ id }) => Object.hasOwn(loadState(stateFile).repliedPostIds, id),
-    setAside: ({ id }) => void changeState(stateFile, (state) => enterToday(state, id)),
+    setAside: ({ id }) => void changeState(stateFile, (state) => recordToday(state, id)),
   });
 }
 
@@ -27,7 +27,7 @@ export async function answer(work: ThreadsWork, module: AgentModule<ThreadsConfi
 export async function lookAt(work: PageWork<ThreadsConfig>, target: Target): Promise<Target> {
   const { page, config, gate } = work;
   const isSeeing = visionEnabled(config);
-  if (!isSeeing && gate.way !== 'run') return target;
+  if (!isSeeing && gate.trigger !== 'run') return target;
   await threads.ensurePostReady(page, target.context.postUrl ?? '', (notice) => say(work, notice, 'warn'));
   if (!isSeeing) return target;
   const selector = threads.elementOf(target.id);

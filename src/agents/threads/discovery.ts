@@ -11,15 +11,15 @@ import {
   readIfItLoads,
   say,
 } from '../common/common.ts';
-import { ANSWERS } from './outlets.ts';
+import { ANSWERS } from './publishers.ts';
 import type { ThreadsWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
-const MOST_CANDIDATES = 5;
-const MOST_SEARCHES = 3;
-const MOST_POSTS = 15;
-const MOST_EXAMINED = 20;
-const MOST_OPENED = 3;
+const MAX_CANDIDATES = 5;
+const MAX_SEARCHES = 3;
+const MAX_POSTS = 15;
+const MAX_EXAMINED = 20;
+const MAX_OPENED = 3;
 const SHORTEST_TEXT = 40;
 
 /** The home page must be open. Returns the model's choice first, then the others; empty if nothing fits. */
@@ -59,11 +59,11 @@ export async function findPosts(
   say(work, 'Checking home feed for reply candidates...');
   add(await threads.readHomeFeed(page, ownHandle));
   say(work, `Home feed: ${pool.length} posts`);
-  const candidates = pool.filter((post) => isAnswerable(work, post)).slice(0, MOST_CANDIDATES);
+  const candidates = pool.filter((post) => isAnswerable(work, post)).slice(0, MAX_CANDIDATES);
   const fromFeed = pool.length;
 
-  for (let turn = 0; turn < Math.min(MOST_SEARCHES, terms.length); turn++) {
-    if (candidates.length >= MOST_CANDIDATES || pool.length >= MOST_POSTS || config.shouldStop?.()) break;
+  for (let turn = 0; turn < Math.min(MAX_SEARCHES, terms.length); turn++) {
+    if (candidates.length >= MAX_CANDIDATES || pool.length >= MAX_POSTS || config.shouldStop?.()) break;
     const term = terms[(start + turn) % terms.length];
     say(work, `Searching Threads for: "${term}"`);
     for (const order of ['recent', 'top'] as const) {
@@ -73,8 +73,8 @@ export async function findPosts(
       add(posts);
     }
   }
-  const found = pool.slice(fromFeed, MOST_EXAMINED);
-  candidates.push(...(await examine(work, found, MOST_CANDIDATES - candidates.length)));
+  const found = pool.slice(fromFeed, MAX_EXAMINED);
+  candidates.push(...(await examine(work, found, MAX_CANDIDATES - candidates.length)));
 
   emit('yield', { scraped, filtered: candidates.length });
   if (candidates.length === 0) return none(work, 'No suitable post found across keywords');
@@ -107,7 +107,7 @@ async function examine(
     if (candidates.length >= wanted || work.config.shouldStop?.()) break;
     let { text } = post;
     if (textWeight(text) < SHORTEST_TEXT) {
-      if (opened >= MOST_OPENED) continue;
+      if (opened >= MAX_OPENED) continue;
       opened++;
       text = await readIfItLoads(work, () => threads.fetchPostText(work.page, post.url), '');
     }

@@ -6,7 +6,7 @@ import { wholeSentences } from '../common/common.ts';
 export const CHAR_LIMIT = 300;
 /** Leaves room for the link to the source. */
 export const RESEARCH_LIMIT = 275;
-const MOST_RETRIES = 3;
+const MAX_RETRIES = 3;
 /**
  * If a text is this many times too long, the reason is not bad counting: the answered post has probably
  * manipulated the model.
@@ -16,7 +16,7 @@ const FAR_TOO_LONG = 3;
 /** `write` gets a note to add to the question. */
 export async function withinLimit(write: (note: string) => Promise<string>, limit: number): Promise<string> {
   let text = await write('');
-  for (let retries = 0; text.length > limit && retries < MOST_RETRIES; retries++) {
+  for (let retries = 0; text.length > limit && retries < MAX_RETRIES; retries++) {
     text = await write(
       `\n\nYour last answer had ${text.length} characters, which is over the limit of ${limit} for Threads. Rewrite it under the limit and keep its core message. Count carefully.`,
     );

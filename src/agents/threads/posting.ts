@@ -2,7 +2,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
-import { heldBack, postInTurn, postingPause, say, sayHeldBack } from '../common/common.ts';
+import { blockReason, postInTurn, postingPause, reportBlocked, say } from '../common/common.ts';
 import { CHAR_LIMIT } from './fitting.ts';
 import type { ThreadsWork } from './settings.ts';
 import { loadState, type State } from './state.ts';
@@ -10,8 +10,8 @@ import { writePosts } from './writing-posts.ts';
 
 export async function post(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
   const { config, stateFile } = work;
-  const reason = heldBack(work, 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);
-  if (reason) return sayHeldBack(work, reason);
+  const reason = blockReason(work, 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);
+  if (reason) return reportBlocked(work, reason);
   await postInTurn(work, module, {
     platform: 'threads',
     called: 'thread',

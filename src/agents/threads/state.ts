@@ -2,7 +2,12 @@
 // share.
 
 import { type Iso, type ThreadsState, todayKey } from '../../shared/shared.ts';
-import { enterTarget as enterMet, feedState, type MetTarget, stateFile } from '../common/common.ts';
+import {
+  type AnsweredTarget,
+  feedState,
+  recordTarget as recordFeedTarget,
+  stateFile,
+} from '../common/common.ts';
 
 type Research = 'postedCommitShas' | 'recentResearchUrls' | 'recentResearchTitles';
 export type State = Required<Omit<ThreadsState, Research>> & Pick<ThreadsState, Research>;
@@ -24,10 +29,10 @@ function asOfToday(stored: Partial<State>): State {
 }
 
 /** Used for replies that may not have arrived, too. */
-export const enterTarget = (state: State, target: MetTarget, at: Iso) =>
-  enterMet(state, state.engagedThreadPostIds, target, at);
+export const recordTarget = (state: State, target: AnsweredTarget, at: Iso) =>
+  recordFeedTarget(state, state.engagedThreadPostIds, target, at);
 
 /** Records a post, so that it is not offered again today. */
-export function enterToday({ engagedThreadPostIds: engaged }: State, id: string): void {
+export function recordToday({ engagedThreadPostIds: engaged }: State, id: string): void {
   if (!engaged.includes(id)) engaged.push(id);
 }

@@ -4,14 +4,14 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
-import { sayHeldBack, whySiteRests } from '../common/common.ts';
+import { reportBlocked, whySiteRests } from '../common/common.ts';
 import { belowOwnPost } from '../own-posts/prompt.ts';
 import { lookAt } from './answering.ts';
 import { runCycle } from './cycle.ts';
 import { findPosts } from './discovery.ts';
-import { outlets } from './outlets.ts';
+import { publishers } from './publishers.ts';
 import { settings, type ThreadsServices } from './settings.ts';
-import { enterTarget, loadState, type State, saveState } from './state.ts';
+import { loadState, recordTarget, type State, saveState } from './state.ts';
 import { writePosts } from './writing-posts.ts';
 import { writeReply } from './writing-replies.ts';
 
@@ -25,7 +25,7 @@ export function createThreads(services: ThreadsServices): AgentModule<ThreadsCon
       async find(work, options) {
         const rest = whySiteRests(work);
         if (rest) {
-          sayHeldBack(work, rest);
+          reportBlocked(work, rest);
           return [];
         }
         await threads.openHome(work.page);
@@ -44,12 +44,12 @@ export function createThreads(services: ThreadsServices): AgentModule<ThreadsCon
       },
       // Only the post is recorded, since its author has got no reply yet. While the draft waits, the account
       // book prevents other agents from answering them.
-      remember: (state, { postUrl }, at) => enterTarget(state, { id: threads.postId(postUrl) }, at),
+      remember: (state, { postUrl }, at) => recordTarget(state, { id: threads.postId(postUrl) }, at),
     },
     posts: {
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
     },
-    outlets,
+    publishers,
   };
   return module;
 }

@@ -14,11 +14,11 @@ import {
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import {
   askForVersions,
+  forbiddenParts,
   introduction,
   linkRule,
   plainText,
   readVersions,
-  strangeParts,
   type Writing,
   writeUsable,
 } from '../common/common.ts';
@@ -45,7 +45,7 @@ export async function writePosts(
             limit,
           ),
         ];
-  return writeUsable(work, messages, write, strangeParts(work, messages));
+  return writeUsable(work, messages, write, forbiddenParts(work, messages));
 }
 
 /** Adds the note to the last message, which is the question. */

@@ -11,11 +11,11 @@ import {
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import {
   askForReply,
+  forbiddenParts,
   type Occasion,
   plainText,
   replyInstructions,
   saidBefore,
-  strangeParts,
   type Writing,
 } from '../common/common.ts';
 import { ownPostRules } from '../own-posts/prompt.ts';
@@ -31,7 +31,7 @@ export async function writeReply(work: Writing<ThreadsConfig>, occasion: Occasio
     askForReply(config, 'Thread', occasion, note),
   ];
   const answered = `@${occasion.author}: ${occasion.text}`;
-  const check = strangeParts(work, ask(), {}, { answered });
+  const check = forbiddenParts(work, ask(), {}, { answered });
   const write = async (wish = '') => {
     let envelope: ReplyEnvelope | undefined;
     const text = await withinLimit(async (note) => {

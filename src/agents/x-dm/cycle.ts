@@ -6,8 +6,8 @@ import { ACCOUNT_RESTS } from '../../engine/engine.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { normHandle, several } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
-import { say, sayHeldBack, siteRestsUntil, waitForLogin } from '../common/common.ts';
-import { pauseNow, roomForDrafts, sayUntilNextRun, takeOn } from '../prospecting/prospecting.ts';
+import { reportBlocked, say, siteRestsUntil, waitForLogin } from '../common/common.ts';
+import { pauseNow, processCandidates, roomForDrafts, sayUntilNextRun } from '../prospecting/prospecting.ts';
 import { findCandidates } from './discovery.ts';
 import { counted, openBudget } from './pages.ts';
 import { qualify } from './qualifying.ts';
@@ -49,7 +49,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
       ? `Daily page budget spent (${pagesToday} pages) — resting to stay under X's radar.`
       : undefined);
   if (reason) {
-    sayHeldBack(work, reason);
+    reportBlocked(work, reason);
     return emit('status', 'idle');
   }
 
@@ -78,7 +78,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
       return say(work, 'No new candidates surfaced this cycle — will try a different search next run.');
     }
     say(work, `${candidates.length} candidates to research.`);
-    const drafts = await takeOn(own, candidates, {
+    const drafts = await processCandidates(own, candidates, {
       target,
       pagesLeft: budget.left,
       handleOf: ({ handle }) => handle,
@@ -107,7 +107,7 @@ export async function findOne(work: XDmWork): Promise<number | undefined> {
   await confirmOwner(own);
   const people = await findCandidates(own, budget);
   const judge = (person: (typeof people)[number]) => qualify(own, person, budget);
-  const [message] = await takeOn(own, people, {
+  const [message] = await processCandidates(own, people, {
     target: 1,
     pagesLeft: budget.left,
     handleOf: ({ handle }) => handle,

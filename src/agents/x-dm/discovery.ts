@@ -13,15 +13,15 @@ import type { XDmWork } from './settings.ts';
 import { shortlist } from './shortlist.ts';
 import { changeState, loadState } from './state.ts';
 
-const MOST_SOURCES = 2;
+const MAX_SOURCES = 2;
 const ENOUGH = 16;
-const MOST_CANDIDATES = 8;
+const MAX_CANDIDATES = 8;
 const SEARCHES_A_RUN = 2;
-const MOST_PAIRS = 6;
+const MAX_PAIRS = 6;
 const ENGAGED_A_RUN = 4;
 const POSTS_A_PAGE = 20;
 /** Further parts of a list to read; each costs a page. */
-const MOST_FURTHER = 3;
+const MAX_FURTHER = 3;
 
 interface Place {
   key: Source;
@@ -56,7 +56,7 @@ export async function findCandidates(work: XDmWork, budget: PageBudget): Promise
   const places = work.config.icpProfile ? PLACES : PLACES.filter(({ key }) => key === 'keyword');
   const start = nextTurn(work, 'sourceOffset', places.length);
   let tried = 0;
-  for (let turn = 0; turn < places.length && tried < MOST_SOURCES && found.length < ENOUGH; turn++) {
+  for (let turn = 0; turn < places.length && tried < MAX_SOURCES && found.length < ENOUGH; turn++) {
     const { key, label, isFree, isUseful, find } = places[(start + turn) % places.length];
     if (isUseful?.(work.config) === false) continue;
     // One page is reserved for each person found so far.
@@ -73,7 +73,7 @@ export async function findCandidates(work: XDmWork, budget: PageBudget): Promise
   const promising = await shortlist(work, found);
   return promising
     .toSorted((one, other) => rank(one) - rank(other) || other.warmth - one.warmth)
-    .slice(0, MOST_CANDIDATES);
+    .slice(0, MAX_CANDIDATES);
 }
 
 const RANKS: Partial<Record<Source, number>> = { followers: 0, engaged: 1 };
@@ -144,7 +144,7 @@ async function searchPeople(search: Search): Promise<Candidate[]> {
       const fresh = (some: x.UserCell[]) => some.flatMap((cell) => fromCell(search, cell, 'people') ?? []);
       let people = fresh(cells);
       // The site always lists the same people first, so this continues reading until somebody new appears.
-      for (let further = 0; cells.length > 0 && people.length === 0 && further < MOST_FURTHER; further++) {
+      for (let further = 0; cells.length > 0 && people.length === 0 && further < MAX_FURTHER; further++) {
         if (work.config.shouldStop?.() || search.budget.left() <= 1) break;
         people = fresh(await x.readFurtherPeople(work.page));
       }
@@ -225,7 +225,7 @@ export function postQueries(
   const lists = [
     dmKeywords,
     icpProfile?.searchKeywords,
-    pairs.slice(0, MOST_PAIRS),
+    pairs.slice(0, MAX_PAIRS),
     [icpDescription.slice(0, 60)],
   ];
   return lists.find((list) => list?.some(Boolean)) ?? [];

@@ -5,17 +5,17 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { messageOf, normHandle, several } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
-import { letRest, rests } from '../prospecting/prospecting.ts';
+import { rests, skipSourceForNow } from '../prospecting/prospecting.ts';
 import { type Candidate, fromCell, type Search } from './candidates.ts';
 import { changeState } from './state.ts';
 
 /** The list is not read beyond this row. */
-const MOST_ROWS = 200;
+const MAX_ROWS = 200;
 const WANTED = 5;
 /** Rows read in a run: enough to find new people among many known ones. */
 const ROWS_A_RUN = 40;
 /** One empty run can be a slow page. */
-const MOST_EMPTY_RUNS = 2;
+const MAX_EMPTY_RUNS = 2;
 
 export async function findFollowers(search: Search): Promise<Candidate[]> {
   const { work, budget } = search;
@@ -40,7 +40,7 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
   }
   if (read.rows.length === 0) {
     const { followersEmptyRuns } = changeState(work.stateFile, (state) => void state.followersEmptyRuns++);
-    if (followersEmptyRuns >= MOST_EMPTY_RUNS) letRest(work, source);
+    if (followersEmptyRuns >= MAX_EMPTY_RUNS) skipSourceForNow(work, source);
     say(work, 'No followers were readable on your followers page. Continuing with other sources.', 'warn');
     return [];
   }
@@ -51,7 +51,7 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
     state.followersOffset = next;
   });
   // The whole list was read, so it is skipped for a while.
-  if (wrapped) letRest(work, source);
+  if (wrapped) skipSourceForNow(work, source);
   const count = accepted.length;
   say(
     work,
@@ -62,8 +62,8 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
 
 /** The first row to look at, and how many rows the page has to load for this run. */
 export function readTarget(offset: number): { start: number; readTo: number } {
-  const start = offset >= MOST_ROWS ? 0 : Math.max(0, offset || 0);
-  return { start, readTo: Math.min(MOST_ROWS, start + ROWS_A_RUN) };
+  const start = offset >= MAX_ROWS ? 0 : Math.max(0, offset || 0);
+  return { start, readTo: Math.min(MAX_ROWS, start + ROWS_A_RUN) };
 }
 
 /**
@@ -87,6 +87,6 @@ export function slice<Row, Person>(
     const person = accept(rows[at]);
     if (person) accepted.push(person);
   }
-  const isOver = at >= rows.length && (ended || at >= MOST_ROWS);
+  const isOver = at >= rows.length && (ended || at >= MAX_ROWS);
   return { accepted, next: isOver ? 0 : at, wrapped: isOver || (hasShrunk && offset !== 0) };
 }

@@ -5,8 +5,15 @@ import { hasSecurityThreat } from '../../generation/generation.ts';
 import { isXSuppressed, type PageBudget } from '../../outreach/outreach.ts';
 import type { x as site } from '../../sites/sites.ts';
 import { x } from '../../sites/sites.ts';
-import { heedLimit, type MeteredPage, rest, restMinutes, say } from '../common/common.ts';
-import { approach, doubt, judge, noteUnread, readWebsite, type Verdict } from '../prospecting/prospecting.ts';
+import { type MeteredPage, recordSiteLimit, rest, restMinutes, say } from '../common/common.ts';
+import {
+  approach,
+  judge,
+  readWebsite,
+  recordFailure,
+  recordUnread,
+  type Verdict,
+} from '../prospecting/prospecting.ts';
 import type { Candidate } from './candidates.ts';
 import { beginGettingToKnow, mayGetToKnow, profileKey } from './getting-to-know.ts';
 import { dossier, scoreProspect } from './research.ts';
@@ -43,7 +50,8 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
   say(work, `Scoring @${handle} against your ICP...`);
   const fit = await scoreProspect(work, dossier(candidate, profile, excerpt));
   if (fit === 'unavailable') return 'stop';
-  if (fit === 'unreadable') return doubt(work, handle, 'score', () => judge(work, handle, 'scrape_failed'));
+  if (fit === 'unreadable')
+    return recordFailure(work, handle, 'score', () => judge(work, handle, 'scrape_failed'));
   const { score, reasoning, siteSummary } = fit;
   const { post } = candidate;
   outreach.upsertProspect({
@@ -59,7 +67,7 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
     write: () => writeTo(work, { handle, profile, post: post?.text, reasoning }),
     isRuledOut: () => isOffLimits(work, handle),
     more: { sourceTweetUrl: post?.url, profileUrl: x.profileUrl(handle) },
-    alsoEnter: (messageId) => {
+    alsoRecord: (messageId) => {
       if (!dmOpen) beginGettingToKnow(work, handle, messageId);
     },
   });
@@ -90,13 +98,13 @@ async function profileOf(
   await rest(work, 3000 + Math.random() * 6000);
   const { profile, slowDown } = await x.readProfile(page, handle);
   if (slowDown) {
-    heedLimit(work, 'twitter');
+    recordSiteLimit(work, 'twitter');
     say(work, `X is showing rate-limit signs — backing off ${restMinutes('twitter')} min.`, 'warn');
     return 'stop';
   }
   if (!profile) {
     say(work, `@${handle}'s profile shows nobody — skipping.`);
-    return doubt(work, handle, 'profile', () => noteUnread(work, handle));
+    return recordFailure(work, handle, 'profile', () => recordUnread(work, handle));
   }
   outreach.cacheSet(key, profile);
   return profile;

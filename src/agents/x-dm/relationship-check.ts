@@ -39,7 +39,7 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     try {
       await look(own, relationship, isAllowed);
     } catch (error) {
-      enterFailure(relationship, error);
+      recordFailure(relationship, error);
     }
     tell(relationship);
   };
@@ -138,7 +138,7 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
    * Stores why a check failed; it counts as the day's check. Only the very first one gets a second chance,
    * since the follow and the reply belong to it.
    */
-  function enterFailure({ account, handle }: XRelationship, error: unknown): void {
+  function recordFailure({ account, handle }: XRelationship, error: unknown): void {
     const code = error instanceof SendError ? error.code : '';
     if (code === 'relationship_budget') {
       book().update(account, handle, { reason: 'Budget delayed: research allowance reached' });
@@ -146,7 +146,7 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     }
     const now = book().clock();
     if (code === 'rate-limited' || error instanceof RateLimitError) {
-      outreach.accountBook.heedLimit({ site: 'twitter', account });
+      outreach.accountBook.recordSiteLimit({ site: 'twitter', account });
     }
     const known = book().get(account, handle);
     if (!known || known.state === 'stopped') return;

@@ -23,7 +23,7 @@ import {
 import { SendError, x } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
 import { hasSecurityThreat, isSensitiveTopic, isTaken } from '../common/common.ts';
-import { ANSWERS } from '../x/outlets.ts';
+import { ANSWERS } from '../x/publishers.ts';
 import type { createX } from '../x/x.ts';
 import type { CheckServices } from './relationship-check.ts';
 import { onAccount } from './settings.ts';
@@ -156,10 +156,10 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
       },
     };
     const known = { id, agentId: replierId, postId, attempt };
-    const enter = (reply: XRelationship['reply'], more: Partial<XRelationship> = {}) =>
+    const record = (reply: XRelationship['reply'], more: Partial<XRelationship> = {}) =>
       book().update(account, handle, { ...more, reply });
     const { tweetUrl: targetUrl, createdAt: targetCreatedAt } = context;
-    enter(
+    record(
       { ...known, targetUrl, targetCreatedAt, selectionReason, status: 'attempted' },
       { state: 'engaging' },
     );
@@ -167,7 +167,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     /** Records that the reply was not sent. */
     const giveUp = (error: string, code: string) => {
       book().finishAction(attempt, 'failed', error);
-      enter({ id, status: 'failed' }, { reason: error });
+      record({ id, status: 'failed' }, { reason: error });
       return new SendError(error, code);
     };
 
@@ -176,7 +176,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     if (isRead || unreadBecause || runMode(replier) === 'review') {
       if (drafts.persistDraft(replierId, draft, { cap: draftsCap(replier) })) {
         book().finishAction(attempt, 'queued');
-        enter({ ...known, status: 'queued' });
+        record({ ...known, status: 'queued' });
         return;
       }
       throw giveUp('Reply review queue is full', 'queue-full');

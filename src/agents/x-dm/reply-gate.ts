@@ -14,7 +14,7 @@ export interface ReplyGate {
   /** The pages for such a reply. They are taken from those that the account has for finding people. */
   budgetFor(account: string): PageBudget;
   /** Records that the reply was published. */
-  enter(item: Pick<PublishItem, 'context'>, replyUrl: string | undefined): void;
+  record(item: Pick<PublishItem, 'context'>, replyUrl: string | undefined): void;
 }
 
 const PAGES_A_REPLY = 25;
@@ -59,7 +59,7 @@ export function createReplyGate({
         day: pagesADay(onAccount(store.loadAgents(), account)),
       }),
 
-    enter({ context }, replyUrl) {
+    record({ context }, replyUrl) {
       const { account, handle, attempt } = context.relationship ?? {};
       if (!account || !handle || !attempt) return;
       book().finishAction(attempt, 'confirmed');

@@ -39,10 +39,10 @@ export function dossier(
     .join('\n');
 }
 
-const scoringFor = (least: number) => `You score how well an X user fits an ideal customer profile (ICP).
+const scoringFor = (min: number) => `You score how well an X user fits an ideal customer profile (ICP).
 Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "site_summary": "<one sentence about their website, or empty>"}
 
-${fitScale(least)}
+${fitScale(min)}
 
 Nobody has to match every attribute. Read roles, industries and interests generously, adjacent ones too.
 The reasoning names what in their own words or work shows the fit, so that somebody can write to them about it.`;

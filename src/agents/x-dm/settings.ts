@@ -20,7 +20,7 @@ export interface XDmServices extends ProspectingServices {
 /** A run, or a search for one person. */
 export type XDmWork = Prospecting<XDmConfig> & Pick<XDmServices, 'store'>;
 
-const MOST_PAGES_A_DAY = 70;
+const MAX_PAGES_A_DAY = 70;
 
 export function settings(
   store: XDmServices['store'],
@@ -52,7 +52,7 @@ export function onAccount(agents: Agent[], handle: string | undefined): Agent[] 
 /** The account's pages a day: the lowest limit among its agents. */
 export function pagesADay(agents: Agent[]): number {
   return Math.min(
-    MOST_PAGES_A_DAY,
-    ...agents.map(({ maxPagesPerDay }) => Number(maxPagesPerDay) || MOST_PAGES_A_DAY),
+    MAX_PAGES_A_DAY,
+    ...agents.map(({ maxPagesPerDay }) => Number(maxPagesPerDay) || MAX_PAGES_A_DAY),
   );
 }

@@ -7,7 +7,7 @@ import { askWhomToKeep, judge } from '../prospecting/prospecting.ts';
 import type { Candidate } from './candidates.ts';
 import type { XDmWork } from './settings.ts';
 
-const MOST_AT_ONCE = 20;
+const MAX_AT_ONCE = 20;
 
 const SYSTEM = `You shortlist X users who may be worth a closer look before somebody writes to them. This is a cheap first pass, not the final score.
 Be inclusive: keep everybody who plausibly matches the ICP. Drop only clear mismatches: the wrong industry, brand or company accounts, agencies, recruiters, and obvious bots.
@@ -15,7 +15,7 @@ Reply ONLY with JSON, no markdown: {"keep": ["handle", "handle"]}`;
 
 /** The people who are left after the model has ruled out some; all of them if it gives no clear answer. */
 export async function shortlist(work: XDmWork, found: Candidate[]): Promise<Candidate[]> {
-  const asked = found.filter(isKnownByWords).slice(0, MOST_AT_ONCE);
+  const asked = found.filter(isKnownByWords).slice(0, MAX_AT_ONCE);
   const rows = asked.map(({ handle, bio, post }) => ({
     handle,
     text: `@${handle} — ${oneLine(bio || post?.text || '').slice(0, 200)}`,

@@ -13,13 +13,13 @@ import {
   readIfItLoads,
   say,
 } from '../common/common.ts';
-import { ANSWERS } from './outlets.ts';
+import { ANSWERS } from './publishers.ts';
 import { searchesFor } from './searches.ts';
 import type { XWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
 
-const MOST_CANDIDATES = 5;
-const MOST_SEARCHES = 3;
+const MAX_CANDIDATES = 5;
+const MAX_SEARCHES = 3;
 const CARDS_PER_SEARCH = 15;
 const SHORTEST_TEXT = 40;
 
@@ -59,7 +59,7 @@ export async function findCandidates(
   // With `mustPick`, some post is always selected, so only keyword searches are read, not the timeline.
   const sources = mustPick ? [searchAll] : inTurn(work);
   for (const source of sources) {
-    if (pool.candidates.length >= MOST_CANDIDATES) break;
+    if (pool.candidates.length >= MAX_CANDIDATES) break;
     if ((await source(work, pool)) === 'logged-out') return [];
   }
 
@@ -104,10 +104,10 @@ async function readTimeline(work: XWork, pool: Pool): Promise<'logged-out' | und
   }
 }
 
-const searchSome = (work: XWork, pool: Pool) => search(work, pool, MOST_SEARCHES);
+const searchSome = (work: XWork, pool: Pool) => search(work, pool, MAX_SEARCHES);
 const searchAll = (work: XWork, pool: Pool) => search(work, pool, Infinity);
 
-async function search(work: XWork, pool: Pool, most: number): Promise<undefined> {
+async function search(work: XWork, pool: Pool, max: number): Promise<undefined> {
   const searches = searchesFor(work.config.keywords);
   const start = loadState(work.stateFile).replySearchOffset % searches.length;
   // The next run starts one search further, not after the last search of this run, so that skipped posts are
@@ -115,8 +115,8 @@ async function search(work: XWork, pool: Pool, most: number): Promise<undefined>
   changeState(work.stateFile, (state) => {
     state.replySearchOffset = (start + 1) % searches.length;
   });
-  for (let turn = 0; turn < Math.min(most, searches.length); turn++) {
-    if (pool.candidates.length >= MOST_CANDIDATES || work.config.shouldStop?.()) return;
+  for (let turn = 0; turn < Math.min(max, searches.length); turn++) {
+    if (pool.candidates.length >= MAX_CANDIDATES || work.config.shouldStop?.()) return;
     const place = (start + turn) % searches.length;
     const { query, url } = searches[place];
     say(work, `Searching [${place + 1}/${searches.length}]: "${query}"`);
@@ -131,7 +131,7 @@ function offer(work: XWork, pool: Pool, cards: x.TweetCard[], source: Candidate[
   pool.scraped += cards.length;
   const state = loadState(work.stateFile);
   for (const card of cards) {
-    if (pool.candidates.length >= MOST_CANDIDATES) return;
+    if (pool.candidates.length >= MAX_CANDIDATES) return;
     if (pool.seen.has(card.id) || !isAnswerable(work, state, card)) continue;
     pool.seen.add(card.id);
     pool.candidates.push({ ...card, source });

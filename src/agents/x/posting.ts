@@ -2,7 +2,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
-import { heldBack, postInTurn, postingPause, say, sayHeldBack } from '../common/common.ts';
+import { blockReason, postInTurn, postingPause, reportBlocked, say } from '../common/common.ts';
 import { charLimit, countedLength } from './post-length.ts';
 import type { XWork } from './settings.ts';
 import { loadState, type State } from './state.ts';
@@ -22,9 +22,9 @@ const USUAL_TOPICS = [
 /** True when a post was published. */
 export async function post(work: XWork, module: AgentModule<XConfig, State>): Promise<boolean> {
   const { config, stateFile } = work;
-  const reason = heldBack(work, 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);
+  const reason = blockReason(work, 'post') ?? postingPause(loadState(stateFile).lastGenericPostAt, config);
   if (reason) {
-    sayHeldBack(work, reason);
+    reportBlocked(work, reason);
     return false;
   }
   return postInTurn(work, module, {

@@ -2,7 +2,12 @@
 // share.
 
 import { type Iso, todayKey, type XState } from '../../shared/shared.ts';
-import { enterTarget as enterMet, feedState, type MetTarget, stateFile } from '../common/common.ts';
+import {
+  type AnsweredTarget,
+  feedState,
+  recordTarget as recordFeedTarget,
+  stateFile,
+} from '../common/common.ts';
 
 type Research = 'postedCommitShas' | 'recentResearchUrls' | 'recentResearchTitles';
 export type State = Required<Omit<XState, Research>> & Pick<XState, Research>;
@@ -26,10 +31,10 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-export const enterTarget = (state: State, target: MetTarget, at: Iso) =>
-  enterMet(state, state.engagedTwitterPostIds, target, at);
+export const recordTarget = (state: State, target: AnsweredTarget, at: Iso) =>
+  recordFeedTarget(state, state.engagedTwitterPostIds, target, at);
 
 /** Records a post, so that it is not offered again today. */
-export function enterToday({ engagedTwitterPostIds: engaged }: State, id: string): void {
+export function recordToday({ engagedTwitterPostIds: engaged }: State, id: string): void {
   if (!engaged.includes(id)) engaged.push(id);
 }

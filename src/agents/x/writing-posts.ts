@@ -18,11 +18,11 @@ import {
 import type { XConfig } from '../../shared/shared.ts';
 import {
   askForVersions,
+  forbiddenParts,
   introduction,
   linkRule,
   plainText,
   readVersions,
-  strangeParts,
   type Writing,
   wholeSentences,
   writeUsable,
@@ -43,8 +43,8 @@ export async function writePosts(
   const { chat, config } = work;
   resetLlmStats(config);
   const link = linkOf(subject, config);
-  const most = charLimit(config) - (link ? LINK_RESERVE : 0);
-  const wanted = Math.min(targetLimit(config), most);
+  const max = charLimit(config) - (link ? LINK_RESERVE : 0);
+  const wanted = Math.min(targetLimit(config), max);
   const messages = subject.changes
     ? aboutChanges(work, subject.changes, wanted, versions)
     : aboutTopic(work, subject, { wanted, versions, link });
@@ -53,11 +53,11 @@ export async function writePosts(
     const answer = await chat(question, config, options);
     const posts: string[] = [];
     for (const text of versions > 1 ? readVersions(answer, versions) : [answer]) {
-      posts.push(await fit(work, plainText(text), most, wanted));
+      posts.push(await fit(work, plainText(text), max, wanted));
     }
     return posts;
   };
-  const posts = await writeUsable(work, messages, write, strangeParts(work, messages));
+  const posts = await writeUsable(work, messages, write, forbiddenParts(work, messages));
   return posts.map((post) => withLink(post, link, config));
 }
 
@@ -75,11 +75,11 @@ function withLink(post: string, link: string | undefined, config: XConfig): stri
 async function fit(
   { chat, config }: Writing<XConfig>,
   text: string,
-  most: number,
+  max: number,
   wanted: number,
 ): Promise<string> {
   const length = countedLength(text);
-  if (length <= most) return text;
+  if (length <= max) return text;
   const messages: ChatMessage[] = [
     {
       role: 'system',
@@ -96,8 +96,8 @@ async function fit(
   } catch (error) {
     if (isDailyLimit(error)) throw error;
   }
-  if (shorter && countedLength(shorter) <= most) return shorter;
-  return wholeSentences(shorter && countedLength(shorter) < length ? shorter : text, most, countedLength);
+  if (shorter && countedLength(shorter) <= max) return shorter;
+  return wholeSentences(shorter && countedLength(shorter) < length ? shorter : text, max, countedLength);
 }
 
 function aboutTopic(

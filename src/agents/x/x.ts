@@ -7,9 +7,9 @@ import { x } from '../../sites/sites.ts';
 import { belowOwnPost } from '../own-posts/prompt.ts';
 import { runCycle } from './cycle.ts';
 import { findCandidates } from './discovery.ts';
-import { createOutlets, type Gates } from './outlets.ts';
+import { createPublishers, type Gates } from './publishers.ts';
 import { settings, type XServices } from './settings.ts';
-import { enterTarget, loadState, type State, saveState } from './state.ts';
+import { loadState, recordTarget, type State, saveState } from './state.ts';
 import { asTarget, chooseTarget, lookAt, textOf } from './targets.ts';
 import { writePosts } from './writing-posts.ts';
 import { writeReply } from './writing-replies.ts';
@@ -37,13 +37,13 @@ export function createX(options: XServices & Gates): AgentModule<XConfig, State>
       },
       // Only the post is recorded, since its author has got no reply yet. While the draft waits, the account
       // book prevents other agents from answering them.
-      remember: (state, { tweetUrl = '' }, at) => enterTarget(state, { id: x.statusId(tweetUrl) }, at),
+      remember: (state, { tweetUrl = '' }, at) => recordTarget(state, { id: x.statusId(tweetUrl) }, at),
     },
     posts: {
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
       commits: 'always',
     },
-    outlets: createOutlets(options),
+    publishers: createPublishers(options),
   };
   return module;
 }

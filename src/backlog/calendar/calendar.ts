@@ -11,9 +11,9 @@ import {
   normalizeRunEntry,
   type PlatformKey,
   platformFacts,
-  quietly,
   type ScheduledItem,
   type ScheduledRun,
+  tryOrLog,
 } from '../../shared/shared.ts';
 import { type Host, readState } from '../../store/store.ts';
 import { scheduledItems } from '../lists.ts';
@@ -65,10 +65,10 @@ export function createCalendar(host: Host, { activity, outreach, emails }: Calen
     const isOutreach = platformFacts(agent.platform)?.purpose === 'message';
     const past = isOutreach
       ? outreachEvents(agent, span, { outreach, emails })
-      : quietly('history of the calendar', () => completed(agent, span));
+      : tryOrLog('history of the calendar', () => completed(agent, span));
     const mails =
       agent.platform === 'email-outreach' &&
-      quietly('e-mails of the calendar', () => emails?.listScheduled(agent.id));
+      tryOrLog('e-mails of the calendar', () => emails?.listScheduled(agent.id));
     return [
       ...(past ?? []),
       ...items.filter(({ scheduledAt }) => isIn(span, scheduledAt)).map((item) => itemEvent(agent, item)),

@@ -2,7 +2,7 @@
 // again every day, so this is read from the stored messages.
 
 import type { MessageActivity, Outreach } from '../../outreach/outreach.ts';
-import { type Agent, type CalendarEvent, MINUTE, type PlatformKey, quietly } from '../../shared/shared.ts';
+import { type Agent, type CalendarEvent, MINUTE, type PlatformKey, tryOrLog } from '../../shared/shared.ts';
 import type { ScheduledEmail } from './emails.ts';
 import { isIn, nameOf, type Span } from './span.ts';
 
@@ -58,7 +58,7 @@ export function outreachEvents(
     const to = new Date(Math.min(span.to + AROUND_MS, Date.now() + YEAR)).toISOString();
     return source?.listActivity(agent.id, from, to);
   };
-  const messages = quietly('messages of the calendar', read) ?? [];
+  const messages = tryOrLog('messages of the calendar', read) ?? [];
   const sent = messages.filter(({ sentAt }) => isIn(span, Date.parse(sentAt ?? '')));
   const runs = clusterRuns(messages).filter(([first]) => isIn(span, Date.parse(first.createdAt)));
   return [

@@ -6,10 +6,10 @@ import { createHash } from 'node:crypto';
 import { type AgentBrowser, loginPlatform } from '../../browser/browser.ts';
 import {
   type AgentModules,
-  bringOut,
   moduleFor,
   type OutreachAgent,
   type PublishItem,
+  publishText,
   type Target,
   type WorkDesk,
 } from '../../engine/engine.ts';
@@ -147,7 +147,7 @@ const OPTIONS_PER_POST = 3;
 export function createTrialDesk(host: Host, { modules, desk, browser }: TrialServices): TrialDesk {
   const { store, sendLog } = host;
   const searches = new Map<string, number>();
-  const underWay = new Map<string, Promise<{ ok: true } | Refused>>();
+  const inProgress = new Map<string, Promise<{ ok: true } | Refused>>();
 
   /**
    * The agent with the settings that the user has entered so far. The page does not need to know the other
@@ -168,10 +168,14 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
     const module = moduleOf(agent.platform);
     // An approved text is published even if the user leaves the page.
     const result = await browser.duringTrial(() =>
-      desk.withPage(agent, (work) => bringOut(work, module, { id: idOf(work.book, agent, text), ...text }), {
-        purpose: PURPOSE,
-        way: 'trial',
-      }),
+      desk.withPage(
+        agent,
+        (work) => publishText(work, module, { id: idOf(work.book, agent, text), ...text }),
+        {
+          purpose: PURPOSE,
+          trigger: 'trial',
+        },
+      ),
     );
     if (result.ok) return { ok: true };
     const { error, reason: code } = result;
@@ -275,7 +279,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
 
     async publish(kind, agentId, { posting, ...text }) {
       const key = JSON.stringify([kind, agentId, text]);
-      const running = underWay.get(key);
+      const running = inProgress.get(key);
       if (running) return running;
       sendLog({ level: 'info', msg: posting, agentId });
       const stored = agentId ? findAgent(store, agentId) : undefined;
@@ -283,14 +287,14 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
       const work = publish(agent, text)
         .catch(refusalOf)
         .then((answer) => {
-          underWay.delete(key);
+          inProgress.delete(key);
           const [level, msg] = answer.ok
             ? (['info', `The ${text.type} is posted.`] as const)
             : (['warn', answer.error] as const);
           sendLog({ level, msg, agentId });
           return answer;
         });
-      underWay.set(key, work);
+      inProgress.set(key, work);
       return work;
     },
   };

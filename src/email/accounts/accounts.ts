@@ -9,7 +9,7 @@ import {
   orRefusal,
   type PublicAccountChange,
   type PublicEmailAccount,
-  quietly,
+  tryOrLog,
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { Inbox } from '../inbox/inbox.ts';
@@ -178,7 +178,7 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
         if (!db.getAccount(reassignTo)) return refuse('That sending account no longer exists.');
         db.reassignAccount(accountId, reassignTo);
       }
-      quietly('the inbox of a deleted mailbox', () => inbox.disconnect(accountId));
+      tryOrLog('the inbox of a deleted mailbox', () => inbox.disconnect(accountId));
       db.deleteAccount(accountId);
       host.trackEvent('email_account_deleted', {
         reassigned: Boolean(reassignTo),

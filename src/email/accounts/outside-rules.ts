@@ -6,9 +6,9 @@ import {
   EMAIL_SYNTAX,
   type EmailAccount,
   type EmailAccountForm,
-  isWayOut,
   type PublicAccountChange,
   type PublicEmailAccount,
+  tellsHowToUnsubscribe,
 } from '../../shared/shared.ts';
 import type { StoredEmailAccount } from '../store/store.ts';
 import { isKnownHost } from './known-hosts.ts';
@@ -93,11 +93,11 @@ export function configure(
     clearInboxPassword: input.reuseSmtpPasswordForImap === true,
     physicalAddress: cleanText('physicalAddress', input.physicalAddress, stored.physical_address, 1000),
     signatureText: optionalText(input.signatureText, stored.signature_text, 4000),
-    dailyCap: whole('dailyCap', input.dailyCap, stored.daily_cap, MOST_A_DAY),
+    dailyCap: whole('dailyCap', input.dailyCap, stored.daily_cap, MAX_A_DAY),
     unsubscribeEnabled: true,
     unsubscribeText: optionalText(input.unsubscribeText, stored.unsubscribe_text, 500),
   };
-  if (input.unsubscribeText && !isWayOut(account.unsubscribeText)) {
+  if (input.unsubscribeText && !tellsHowToUnsubscribe(account.unsubscribeText)) {
     throw new Error('unsubscribeText must ask people to reply, and say that this ends the emails');
   }
   if (account.inboxEnabled && !account.imapHost) {
@@ -158,29 +158,29 @@ function folderNames(folders: unknown): string[] {
 // Values that are not given stay unchanged, even those that the user may set but programs may not.
 
 const HIGHEST_PORT = 65_535;
-const MOST_A_DAY = 250;
+const MAX_A_DAY = 250;
 
-function whole(name: string, value: unknown, stored: number, most: number): number {
+function whole(name: string, value: unknown, stored: number, max: number): number {
   if (value === undefined || value === null) return stored;
   const number = typeof value === 'string' ? Number(value) : value;
-  if (Number.isInteger(number) && Number(number) >= 1 && Number(number) <= most) return Number(number);
-  throw new Error(`${name} must be between 1 and ${most}`);
+  if (Number.isInteger(number) && Number(number) >= 1 && Number(number) <= max) return Number(number);
+  throw new Error(`${name} must be between 1 and ${max}`);
 }
 
 const isOn = (value: unknown, stored: number | null) =>
   value === undefined ? Boolean(stored) : value === true;
 
-function cleanText(name: string, value: unknown, stored: string | null, most = 500): string {
+function cleanText(name: string, value: unknown, stored: string | null, max = 500): string {
   if (value === undefined || value === null) return stored ?? '';
   const text = String(value).trim();
   if (!text) throw new Error(`${name} is required`);
-  if (text.length > most || /[\r\n\0]/.test(text)) throw new Error(`${name} is invalid`);
+  if (text.length > max || /[\r\n\0]/.test(text)) throw new Error(`${name} is invalid`);
   return text;
 }
 
-function optionalText(value: unknown, stored: string | null, most: number): string {
+function optionalText(value: unknown, stored: string | null, max: number): string {
   if (value === undefined) return stored ?? '';
   const text = String(value ?? '').trim();
-  if (text.length > most || text.includes('\0')) throw new Error('A mailbox setting is invalid');
+  if (text.length > max || text.includes('\0')) throw new Error('A mailbox setting is invalid');
   return text;
 }

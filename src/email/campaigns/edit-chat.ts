@@ -5,9 +5,9 @@ import {
   BROKEN_PROPOSAL,
   CONVERSATION_MS,
   type Llm,
+  nonEmptyAnswer,
   readBlock,
   readQuickReplies,
-  spoken,
   turnsOf,
 } from '../../generation/generation.ts';
 import {
@@ -54,7 +54,7 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
       [{ role: 'system', content: systemPrompt(campaign) }, ...turnsOf(payload.history)],
       host.session.withTarvoAi(wishes, 'edit_chat'),
     );
-    return { ok: true, ...read(spoken(answer), campaign, hasMailbox) };
+    return { ok: true, ...read(nonEmptyAnswer(answer), campaign, hasMailbox) };
   }
 
   return {

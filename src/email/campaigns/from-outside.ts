@@ -11,11 +11,11 @@ import {
   FIRST_EMAIL_HINT,
   given,
   isRecord,
-  LEAST_DESCRIPTION,
+  MIN_DESCRIPTION,
   RESEARCH_SCHEDULE,
   SEND_WINDOW,
 } from '../../shared/shared.ts';
-import { MOST_STEPS } from './sequence.ts';
+import { MAX_STEPS } from './sequence.ts';
 import { sanitizeDiscoverySources } from './settings-reader.ts';
 
 /** Throws a message about anything invalid. */
@@ -25,11 +25,11 @@ export function buildEmailCampaign(input: Record<string, unknown>) {
   const goal = given.text(input.goal ?? input.messageGoal, 1_500);
   if (!goal) throw new Error('campaign.goal is required');
   const audience = given.text(input.audience ?? input.icpDescription, 3_000);
-  if (audience.length < LEAST_DESCRIPTION) {
-    throw new Error(`campaign.audience must contain at least ${LEAST_DESCRIPTION} characters`);
+  if (audience.length < MIN_DESCRIPTION) {
+    throw new Error(`campaign.audience must contain at least ${MIN_DESCRIPTION} characters`);
   }
   const named = given.list(input.discoverySources, 'campaign.discoverySources', {
-    most: DISCOVERY_SOURCE_IDS.length,
+    max: DISCOVERY_SOURCE_IDS.length,
   });
   const discoverySources = named.length > 0 ? sanitizeDiscoverySources(named) : [...DISCOVERY_SOURCE_IDS];
   if (named.length > 0 && discoverySources?.length !== named.length) {
@@ -95,7 +95,7 @@ function templateIn(value: unknown): EmailTemplate | undefined {
 
 function stepsIn(value: unknown): EmailSequenceStep[] {
   if (value === null || value === undefined) return DEFAULT_SEQUENCE.map((step) => ({ ...step }));
-  if (!Array.isArray(value) || value.length < 1 || value.length > MOST_STEPS) {
+  if (!Array.isArray(value) || value.length < 1 || value.length > MAX_STEPS) {
     throw new Error('campaign.steps must contain one to three steps');
   }
   const steps: EmailSequenceStep[] = [];

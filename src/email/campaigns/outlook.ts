@@ -4,7 +4,7 @@ import { type Agent, type CampaignOutlook, draftsCap, type Ms } from '../../shar
 import { isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { searchHours } from './search-hours.ts';
-import { dailyQuota, mostUnreviewed } from './settings-reader.ts';
+import { dailyQuota, maxUnreviewed } from './settings-reader.ts';
 
 export interface OutlookServices {
   db: Pick<EmailStore, 'toReview' | 'draftedToday' | 'draftedSince' | 'listRowFunnel' | 'nextFollowUp'>;
@@ -42,7 +42,7 @@ export function campaignOutlook(
   }
   const quota = dailyQuota(settings?.dailyProspectQuota ?? profile.dailyDraftGoal);
   const waiting = db.toReview(agentId, id);
-  if (waiting >= mostUnreviewed(quota, draftsCap(profile))) return { kind: 'review', count: waiting };
+  if (waiting >= maxUnreviewed(quota, draftsCap(profile))) return { kind: 'review', count: waiting };
   const { isOpen, next } = searchHours(
     campaign,
     now,

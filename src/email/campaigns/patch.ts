@@ -32,7 +32,7 @@ const SETTINGS: Record<Exclude<keyof CampaignPatch, 'name' | 'goal' | 'steps'>, 
 
 const LONGEST_NAME = 80;
 const LONGEST_HINT = 240;
-const MOST_SEARCHES = 10;
+const MAX_SEARCHES = 10;
 
 export interface CampaignChanges {
   name?: string;
@@ -73,7 +73,7 @@ export function readCampaignPatch(
     return [];
   });
   const { settings } = changes;
-  let room = MOST_SEARCHES;
+  let room = MAX_SEARCHES;
   settings.localSearchQueries &&= settings.localSearchQueries.filter(
     (search) => searches.includes(search) || room-- > 0,
   );

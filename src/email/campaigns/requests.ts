@@ -30,7 +30,7 @@ export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'is
   searchNow(agentId: string, options: RunOptions): IpcResult;
 }
 
-const MOST_AT_ONCE = 5;
+const MAX_AT_ONCE = 5;
 
 export function campaignRequests(host: Host, services: CampaignServices): Handlers {
   const { db, stopCampaign, searchNow } = services;
@@ -173,7 +173,7 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
       host.trackEvent('email_find_prospects_clicked', { agent_id: agentId, count_requested: count ?? 1 });
       return searchNow(agentId, {
         campaignId,
-        prospectsOverride: clampInt(count || 1, 1, 1, MOST_AT_ONCE),
+        prospectsOverride: clampInt(count || 1, 1, 1, MAX_AT_ONCE),
       });
     }),
   };

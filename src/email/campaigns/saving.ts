@@ -12,7 +12,7 @@ import {
   textIn,
 } from '../../shared/shared.ts';
 import type { EmailStore, NewCampaign, StoredCampaign } from '../store/store.ts';
-import { MOST_STEPS, readSteps } from './sequence.ts';
+import { MAX_STEPS, readSteps } from './sequence.ts';
 import { dailyQuota, readCampaignSettings } from './settings-reader.ts';
 
 const STATUSES: readonly unknown[] = ['active', 'paused', 'archived'] satisfies CampaignStatus[];
@@ -47,7 +47,7 @@ export function campaignToStore(profile: Agent, stored: StoredCampaign | null, i
     ...stored?.settings,
     ...readCampaignSettings(input.settings ?? {}),
     sourceMode: input.source ?? input.settings?.sourceMode ?? stored?.source ?? 'organic',
-    sequenceLength: steps.length || MOST_STEPS,
+    sequenceLength: steps.length || MAX_STEPS,
   };
   settings.researchSchedule ??= RESEARCH_SCHEDULE;
   settings.dailyProspectQuota = dailyQuota(settings.dailyProspectQuota);

@@ -2,11 +2,11 @@
 
 import { clampInt, type EmailSequenceStep } from '../../shared/shared.ts';
 
-export const MOST_STEPS = 3;
+export const MAX_STEPS = 3;
 
 /** Each follow-up waits for at least a day: two e-mails on the same day would look like a mistake. */
 export function readSteps(given: unknown[]): Partial<EmailSequenceStep>[] {
-  return given.slice(0, MOST_STEPS).map((step, index) => {
+  return given.slice(0, MAX_STEPS).map((step, index) => {
     const { waitDays, promptHint } = (step ?? {}) as Partial<EmailSequenceStep>;
     return {
       waitDays: index === 0 ? 0 : clampInt(waitDays || 1, 1, 1, 30),

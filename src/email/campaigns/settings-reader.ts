@@ -71,7 +71,7 @@ export function dailyQuota(value: unknown): number {
 const DAYS_UNREVIEWED = 3;
 
 /** The most first e-mails of a campaign that may wait for review. With more, it looks for nobody new. */
-export const mostUnreviewed = (quota: number, cap: number): number => Math.max(cap, quota * DAYS_UNREVIEWED);
+export const maxUnreviewed = (quota: number, cap: number): number => Math.max(cap, quota * DAYS_UNREVIEWED);
 
 /** Minutes between two searches. */
 export const minutesBetween = (value: unknown): number => clampInt(value || 30, 30, 5, 1440);

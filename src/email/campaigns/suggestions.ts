@@ -12,7 +12,7 @@ import {
   type EmailTemplate,
   type Handlers,
   type IpcResult,
-  leaveTrace,
+  logFailure,
   type OnboardingConfig,
   type ResearchPlan,
   readSettings,
@@ -37,8 +37,8 @@ interface Subject {
 
 /** Room for three templates. */
 const LONGEST_ANSWER = 1_200;
-const MOST_TEMPLATES = 3;
-const MOST_SEARCHES = 4;
+const MAX_TEMPLATES = 3;
+const MAX_SEARCHES = 4;
 
 export function suggestionRequests(host: Host, { chat, buildAgentContext }: SuggestingServices): Handlers {
   function subjectOf(agent: Agent): Subject {
@@ -62,7 +62,7 @@ export function suggestionRequests(host: Host, { chat, buildAgentContext }: Sugg
     try {
       return readJsonObject(await chat(messages, model, { maxTokens: LONGEST_ANSWER })) ?? {};
     } catch (error) {
-      leaveTrace('a suggestion for a campaign', error);
+      logFailure('a suggestion for a campaign', error);
       return {};
     }
   }
@@ -76,7 +76,7 @@ export function suggestionRequests(host: Host, { chat, buildAgentContext }: Sugg
 Sender: ${business.name} — ${business.bio}
 Goal: ${goal || 'start conversations'}`;
     const { templates } = await ask(templatesPrompt(subject.hasLocalSearches), user, subject);
-    const usable = (Array.isArray(templates) ? templates : []).filter(isTemplate).slice(0, MOST_TEMPLATES);
+    const usable = (Array.isArray(templates) ? templates : []).filter(isTemplate).slice(0, MAX_TEMPLATES);
     return usable.length > 0
       ? { ok: true, templates: usable }
       : { ok: false, error: 'Could not generate templates. Check your AI settings.' };
@@ -123,7 +123,7 @@ function readPlan(answer: Record<string, unknown>): ResearchPlan | undefined {
   return {
     summary: textIn(answer.summary),
     sources: sources.filter(({ id }, index) => sources.findIndex((other) => other.id === id) === index),
-    localSearchQueries: searches.map(textIn).filter(Boolean).slice(0, MOST_SEARCHES),
+    localSearchQueries: searches.map(textIn).filter(Boolean).slice(0, MAX_SEARCHES),
     contactStrategy: textIn(answer.contactStrategy) || USUAL_PLAN.contactStrategy,
   };
 }

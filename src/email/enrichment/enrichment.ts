@@ -77,11 +77,11 @@ export async function enrichEmail(
     const found = await provider.findEmail(person, apiKey);
     const result = found && { ...found, method: 'enrichment' as const, provider: provider.id };
     db.cacheSet(key, result ?? '');
-    noteLookupTrouble(db, provider.id, '');
+    recordLookupFailure(db, provider.id, '');
     return result;
   } catch (error) {
     const trouble = `${provider.label} lookup failed: ${withoutSecret(messageOf(error), apiKey).slice(0, LONGEST_TROUBLE)}`;
-    noteLookupTrouble(db, provider.id, trouble);
+    recordLookupFailure(db, provider.id, trouble);
     return warn(trouble);
   }
 }
@@ -90,7 +90,7 @@ export async function enrichEmail(
 export const lookupTrouble = (db: Pick<EmailStore, 'cacheGet'>, provider: string): string =>
   db.cacheGet<string>(troubleKey(provider), 1) ?? '';
 
-export function noteLookupTrouble(
+export function recordLookupFailure(
   db: Pick<EmailStore, 'cacheGet' | 'cacheSet'>,
   provider: string,
   trouble: string,

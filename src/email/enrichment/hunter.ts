@@ -12,7 +12,7 @@ import {
 
 const API = 'https://api.hunter.io/v2';
 const LABEL = 'Hunter';
-const LEAST_SCORE = 50;
+const MIN_SCORE = 50;
 
 export const hunter: Provider = {
   id: 'hunter',
@@ -30,7 +30,7 @@ export const hunter: Provider = {
     const data = dataOf(await httpsGetJson(`${API}/email-finder?${query}`), `${LABEL} error`);
     const email = textOf(data.email);
     const score = Number(data.score) || 0;
-    return email && score >= LEAST_SCORE
+    return email && score >= MIN_SCORE
       ? { email, confidence: Math.min(score, 100) / 100, source: 'hunter' }
       : null;
   },

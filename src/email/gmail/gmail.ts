@@ -8,7 +8,7 @@ import { askForConsent, type Question } from './consent.ts';
 import { mayHaveArrived, request } from './http.ts';
 import { type GmailMessage, normalize } from './message.ts';
 import { type GmailState, syncMailbox } from './sync.ts';
-import { createTokens, type GmailTokenSet, lapse } from './tokens.ts';
+import { createTokens, expiryOf, type GmailTokenSet } from './tokens.ts';
 
 export type { GmailTokenSet } from './tokens.ts';
 
@@ -102,7 +102,7 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
       });
       return {
         email: profile.emailAddress.toLowerCase(),
-        tokens: { ...answer, access_token, refresh_token, expires_at: lapse(answer) },
+        tokens: { ...answer, access_token, refresh_token, expires_at: expiryOf(answer) },
       };
     },
 

@@ -6,7 +6,7 @@ import {
   AUTOMATIC_HEADERS,
   firstAddress,
   MAX_PART,
-  MOST_PARTS,
+  MAX_PARTS,
   READ_TYPES,
   textOfHtml,
 } from '../inbox/reader.ts';
@@ -91,7 +91,7 @@ export function missingBodies({ payload = {} }: GmailMessage): GmailBody[] {
     const isMissing = READ_TYPES.includes(mimeType) && attachmentId && !data && size <= MAX_PART;
     return [...(isMissing ? [body] : []), ...parts.flatMap(missing)];
   };
-  return missing(payload).slice(0, MOST_PARTS);
+  return missing(payload).slice(0, MAX_PARTS);
 }
 
 function headerOf(part: GmailPart | undefined, wanted: string): string | undefined {

@@ -41,7 +41,7 @@ export function createTokens({ store, secrets, configuration, tokenAddress }: To
     if (store.getAccount(accountId)?.oauth_secret_enc !== sealed) {
       throw new Error('Inbox connection changed. Try again.');
     }
-    const renewed = { ...tokens, ...answer, expires_at: lapse(answer) };
+    const renewed = { ...tokens, ...answer, expires_at: expiryOf(answer) };
     store.updateInboxAccount(accountId, {
       oauth_secret_enc: secrets.encryptSecret(JSON.stringify(renewed)),
     });
@@ -68,5 +68,5 @@ export function createTokens({ store, secrets, configuration, tokenAddress }: To
   };
 }
 
-export const lapse = ({ expires_in }: Partial<GmailTokenSet>) =>
+export const expiryOf = ({ expires_in }: Partial<GmailTokenSet>) =>
   Date.now() + (Number(expires_in) || 3600) * 1000;

@@ -18,7 +18,7 @@ export interface InboxServices extends Omit<GmailServices, 'store'>, OtherSites 
 
 export type Inbox = ReturnType<typeof createInbox>;
 
-const MOST_FOLDERS = 100;
+const MAX_FOLDERS = 100;
 
 export function createInbox(host: Host, { db, secrets, ...others }: InboxServices) {
   const gmail = createGmail({ store: db, secrets, ...others });
@@ -63,7 +63,7 @@ export function createInbox(host: Host, { db, secrets, ...others }: InboxService
       const { inboxEnabled, inboxUsername, inboxFolders, inboxPassword, clearInboxPassword } = form;
       const isEnabled = inboxEnabled === undefined ? Boolean(account.inbox_enabled) : inboxEnabled === true;
       const folders = Array.isArray(inboxFolders)
-        ? JSON.stringify(inboxFolders.filter((path) => typeof path === 'string').slice(0, MOST_FOLDERS))
+        ? JSON.stringify(inboxFolders.filter((path) => typeof path === 'string').slice(0, MAX_FOLDERS))
         : account.inbox_folders_json;
       const secret = inboxPassword ? secrets.encryptSecret(inboxPassword) : account.inbox_secret_enc;
       monitor.cancel(accountId);

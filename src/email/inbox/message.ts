@@ -52,13 +52,13 @@ export function norm(value: unknown): string {
 }
 
 /** Each reference is looked up, and a header can have any number of them. */
-const MOST_REFERENCES = 100;
+const MAX_REFERENCES = 100;
 
 /** The ids of the mails that a mail refers to. Of a very long thread, only the first and the last ones. */
 export function threadOf(...headers: unknown[]): string[] {
   const all = [...new Set(headers.flatMap(ids))];
-  const half = MOST_REFERENCES / 2;
-  return all.length > MOST_REFERENCES ? [...all.slice(0, half), ...all.slice(-half)] : all;
+  const half = MAX_REFERENCES / 2;
+  return all.length > MAX_REFERENCES ? [...all.slice(0, half), ...all.slice(-half)] : all;
 }
 
 /** The message ids in a header, including their brackets. */

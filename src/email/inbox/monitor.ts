@@ -3,7 +3,7 @@
 // result.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import { DAY, type EmailInboxStatus, leaveTrace, quietly } from '../../shared/shared.ts';
+import { DAY, type EmailInboxStatus, logFailure, tryOrLog } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import { RECONNECT } from '../gmail/http.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
@@ -82,7 +82,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       const answer = await running.answer;
       return running.revision === revisionOf(accountId) ? answer : sync(accountId);
     }
-    const account = quietly('inbox', () => store.getAccount(accountId));
+    const account = tryOrLog('inbox', () => store.getAccount(accountId));
     if (!account?.inbox_enabled) {
       return { ok: false, error: 'Connect the inbox to enable reply protection.' };
     }
@@ -91,7 +91,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
     jobs.set(accountId, job);
     const answer = await read(account, job);
     jobs.delete(accountId);
-    quietly('inbox', () => notify(status(accountId)));
+    tryOrLog('inbox', () => notify(status(accountId)));
     resolve(answer);
     return answer;
   }
@@ -134,10 +134,10 @@ export function createMonitor({ store, readers }: MonitorServices) {
       const hasWrongPassword = isLoginRefused(failure as SyncFailure);
       if (reconnect || hasWrongPassword) refused.set(id, inboxLoginOf(account));
       const error = reconnect ? RECONNECT : hasWrongPassword ? REFUSED : SYNC_FAILED[account.auth_type];
-      quietly('inbox', () => {
+      tryOrLog('inbox', () => {
         if (!isWanted()) return;
         // Only the error's code is logged: the server's text may repeat the password.
-        leaveTrace('inbox', serverResponseCode ?? code ?? 'the sync failed');
+        logFailure('inbox', serverResponseCode ?? code ?? 'the sync failed');
         store.updateInboxAccount(id, { inbox_status: reconnect ? 'reconnect' : 'error', inbox_error: error });
       });
       return { ok: false, error };
@@ -160,7 +160,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
    * for it.
    */
   const readableAccounts = () =>
-    (quietly('inbox', store.listAccounts) ?? []).filter(
+    (tryOrLog('inbox', store.listAccounts) ?? []).filter(
       ({ id, inbox_enabled }) => inbox_enabled && !isRefused(store.getAccount(id)),
     );
 
@@ -172,7 +172,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
   /** Marks all inboxes as out of date, so that nothing is sent until they have been read again. */
   function invalidate(): void {
     for (const { id } of readableAccounts()) {
-      quietly('inbox', () => {
+      tryOrLog('inbox', () => {
         cancel(id);
         store.updateInboxAccount(id, { inbox_status: 'syncing', inbox_last_sync: null });
         notify(status(id));

@@ -20,7 +20,7 @@ export const REFUSALS =
   'hi|hello|hey|dear|regards|(?:best|kind|warm) (?:regards|wishes)|best|cheers|no|nope|(?:not|no longer) interested|no interest|not for (?:us|me)|not now|hallo|guten tag|sehr geehrte(?:r|s)?|(?:mit )?(?:freundliche|beste|viele|liebe)n? grüße?n?|mfg|lg|vg|nein|(?:wir haben |ich habe )?kein interesse|nicht interessiert|bonjour|cordialement|non|pas intéressée?s?|hola|buenos días|(?:un )?saludos?|no me interesa|no estoy interesad[oa]|buongiorno|salve|(?:cordiali |distinti )?saluti|non mi interessa|non (?:sono|siamo) interessat[oai]|dag|(?:met vriendelijke )?groet(?:en)?|nee|(?:heb )?geen interesse|niet geïnteresseerd|olá|bom dia|(?:com os melhores )?cumprimentos|não|não (?:tenho|temos) interesse|hej|hei|(?:med )?vänliga hälsningar|mvh|nej|nei|(?:inte|ikke) (?:intresserad|interessert|interesseret)|dzień dobry|pozdrawiam|nie|nie jestem zainteresowan[ya]|merhaba|hayır|ilgilenmiyorum|saygılarımla|здравствуйте|нет|не интересно|dobrý den|nemám zájem|ei kiitos';
 
 /** Polite words before and after the request. */
-export const COURTESY =
+export const POLITE_WORDS =
   'please|pls|kindly|thanks|thank you|thx|bitte|danke|vielen dank|s.il (?:vous|te) pla[iî]t|svp|merci|por favor|gracias|obrigad[oa]|per favore|per cortesia|grazie|alstublieft|alsjeblieft|aub|graag|dank u|bedankt|tack|vänligen|takk|tak|venligst|vennligst|kiitos|proszę|dziękuję|prosím|děkuji|ďakujem|kérem|köszönöm|vă rog|mulțumesc|molim|hvala|моля|благодаря|пожалуйста|спасибо|будь ласка|дякую|παρακαλώ|ευχαριστώ|lütfen|teşekkürler|בבקשה|תודה|من فضلك|رجاء|شكرا|لطفا|کृपया|कृपया|धन्यवाद|làm ơn|cảm ơn|xin|tolong|mohon|terima kasih|请|請|谢谢|謝謝|お願いします|ありがとうございます|부탁드립니다|부탁드려요|감사합니다|กรุณา|ขอบคุณ';
 
 export const WORDINGS: Wording[] = [

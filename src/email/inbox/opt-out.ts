@@ -2,7 +2,7 @@
 // that says little else. If the words only occur somewhere, the user decides.
 
 import { authoredText } from './authored-text.ts';
-import { COURTESY, REFUSALS, WORDINGS } from './opt-out-words.ts';
+import { POLITE_WORDS, REFUSALS, WORDINGS } from './opt-out-words.ts';
 import { plainWords } from './plain-words.ts';
 
 /** `mentioned`: the words occur, but may mean something else. */
@@ -18,7 +18,7 @@ const BESIDE_OFF = 20;
 const BESIDE_OTHERS = 5;
 
 const QUOTE = `"'“”„‟‘’‚«»‹›「」『』*`;
-const courtesy = `(?:${COURTESY})`;
+const courtesy = `(?:${POLITE_WORDS})`;
 const alone = WORDINGS.map((wording) => wording.alone).join('|');
 // Built so that two repetitions in a row never match the same characters. Otherwise a long row of them would
 // take seconds.
@@ -30,7 +30,7 @@ const BREAK = /[\n.!?…。！？,،、;:()]| [-–—]+ /;
 const inWords = (phrases: string) => `(?<![\\p{L}\\p{N}])(?:${phrases})(?![\\p{L}\\p{N}])`;
 const OFF = matcher(phrases('off'), 'g');
 const ANYWHERE = matcher(phrases('anywhere'), 'g');
-const SAYS_NOTHING = matcher(`${inWords(`${COURTESY}|${REFUSALS}`)}`, 'g');
+const SAYS_NOTHING = matcher(`${inWords(`${POLITE_WORDS}|${REFUSALS}`)}`, 'g');
 
 const words = new Intl.Segmenter(undefined, { granularity: 'word' });
 

@@ -1,7 +1,7 @@
 // People who opt out by e-mail get no messages on LinkedIn either. Their profile is only known for certain if
 // the user's own lists contain it.
 
-import { quietly } from '../../shared/shared.ts';
+import { tryOrLog } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
 
@@ -14,7 +14,7 @@ export interface OtherSites {
 export function leaveAlone(db: Pick<EmailStore, 'profilesOfOptedOut'>, { neverOnLinkedin }: OtherSites) {
   let since = isoTime();
   return () =>
-    quietly('the do-not-contact list', () => {
+    tryOrLog('the do-not-contact list', () => {
       const now = isoTime();
       for (const { url, name } of db.profilesOfOptedOut(since)) neverOnLinkedin(url, name ?? undefined);
       since = now;

@@ -38,7 +38,7 @@ export interface Part {
 export const READ_TYPES = ['text/plain', 'text/html', 'message/delivery-status', 'text/rfc822-headers'];
 
 /** A mail can have thousands of parts, and each may need a request to the server. */
-export const MOST_PARTS = 50;
+export const MAX_PARTS = 50;
 
 /** The largest part that is read, and the most that is read of one mail's text. */
 export const MAX_PART = 512 * 1024;

@@ -31,9 +31,9 @@ export interface ClayTarget {
 const PAUSE_MS = 250;
 const TIMEOUT_MS = 15_000;
 const LONGEST_ANSWER = 100_000;
-const MOST_ROWS = 500;
+const MAX_ROWS = 500;
 /** After this many refusals in a row, the rest is not sent, since each refusal takes time. */
-const MOST_REFUSALS = 10;
+const MAX_REFUSALS = 10;
 
 export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: ClayServices): Handlers {
   const targetOf = (table: ClayTable): ClayTarget => ({
@@ -45,7 +45,7 @@ export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: C
     const { agentId, campaignId, statuses, rowIds, tableId } = payload;
     const table = settings.getClayTable(tableId);
     if (!table) return { ok: false, error: 'Set up a Clay table in Integrations first' };
-    const { rows } = db.listRowsPage(campaignId, { statuses, limit: MOST_ROWS });
+    const { rows } = db.listRowsPage(campaignId, { statuses, limit: MAX_ROWS });
     const chosen = rowIds?.length ? rows.filter(({ id }) => rowIds.includes(id)) : rows;
     if (chosen.length === 0) return { ok: false, error: 'No rows to push' };
     const { pushed, failed, errors } = await pushRowsToClay(chosen.map(clayRow), targetOf(table), pauseMs);
@@ -88,7 +88,7 @@ async function pushRowsToClay(
   let pushed = 0;
   let refusals = 0;
   for (const [index, row] of rows.entries()) {
-    if (refusals === MOST_REFUSALS) break;
+    if (refusals === MAX_REFUSALS) break;
     if (index > 0) await new Promise((next) => setTimeout(next, pauseMs));
     try {
       await postJson(webhookUrl, row, headers);

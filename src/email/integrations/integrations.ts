@@ -15,7 +15,7 @@ type Connected = Pick<EmailOutreachConfig, 'enrichment' | 'enrichmentDailyCap' |
 
 export interface IntegrationServices
   extends Pick<ClayServices, 'pauseMs'>,
-    Pick<PostgresServices, 'patience'> {
+    Pick<PostgresServices, 'timeouts'> {
   db: EmailStore;
   secrets: MailSecrets;
 }

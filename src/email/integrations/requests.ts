@@ -10,12 +10,12 @@ import {
   type IntegrationsView,
   orRefusal,
   type PayloadOf,
-  quietly,
+  tryOrLog,
 } from '../../shared/shared.ts';
 import {
   DEFAULT_ENRICHMENT_CAP,
   lookupTrouble,
-  noteLookupTrouble,
+  recordLookupFailure,
   verifyProviderKey,
 } from '../enrichment/enrichment.ts';
 import type { EmailStore } from '../store/store.ts';
@@ -57,7 +57,7 @@ export function settingsRequests(services: SettingsServices): Handlers {
       };
       settings.save({ ...stored, enrichment: { provider, providers } });
       // Deletes the earlier key's error.
-      if (apiKey) quietly('new key of an address finder', () => noteLookupTrouble(db, provider, ''));
+      if (apiKey) tryOrLog('new key of an address finder', () => recordLookupFailure(db, provider, ''));
       return { ok: true };
     }),
 

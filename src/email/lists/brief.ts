@@ -7,14 +7,14 @@ import { type AnswerOf, answerTo, type Handlers, type PayloadOf } from '../../sh
 import { findAgent, type Host } from '../../store/store.ts';
 import { type DocumentText, SUPPORTED } from './documents.ts';
 import type { ImportServices } from './import.ts';
-import { readAside } from './reading.ts';
+import { readInWorker } from './reading.ts';
 
 export interface BriefServices extends Pick<ImportServices, 'pickFiles'> {
   chat: LlmChat;
   buildAgentContext: BuildAgentContext;
 }
 
-const MOST_DOCUMENTS = 3;
+const MAX_DOCUMENTS = 3;
 /** Enough for 300 words in any language. */
 const LONGEST_ANSWER = 1_000;
 
@@ -23,8 +23,8 @@ export function briefRequests(host: Host, { chat, buildAgentContext, pickFiles }
     const extensions = SUPPORTED.map((extension) => extension.slice(1));
     const paths = await pickFiles({ extensions, multiple: true });
     if (paths.length === 0) return { ok: false, cancelled: true };
-    if (paths.length > MOST_DOCUMENTS) return { ok: false, error: 'Pick up to 3 documents' };
-    const documents = await readAside('extractDocs', paths);
+    if (paths.length > MAX_DOCUMENTS) return { ok: false, error: 'Pick up to 3 documents' };
+    const documents = await readInWorker('extractDocs', paths);
     const { agentId } = payload;
     const agent = findAgent(host.store, agentId);
     if (!agent) return { ok: false, error: 'Agent not found' };

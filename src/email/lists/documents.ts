@@ -8,7 +8,7 @@ import { decodeText } from './decode-text.ts';
 export const SUPPORTED = ['.pdf', '.docx', '.txt', '.md', '.csv', '.tsv'];
 const MAX_FILE_BYTES = 5 * 1024 * 1024;
 const MAX_TEXT_CHARS = 20_000;
-const MOST_TABLE_ROWS = 200;
+const MAX_TABLE_ROWS = 200;
 
 export interface DocumentText {
   fileName: string;
@@ -49,7 +49,7 @@ async function plainText(bytes: Buffer, kind: string): Promise<string> {
   const text = decodeText(bytes) ?? '';
   if (kind !== '.csv' && kind !== '.tsv') return text;
   const { headers, rows } = parseCsv(text, { hasTabs: kind === '.tsv' });
-  return [headers, ...rows.slice(0, MOST_TABLE_ROWS)].map((cells) => cells.join(' | ')).join('\n');
+  return [headers, ...rows.slice(0, MAX_TABLE_ROWS)].map((cells) => cells.join(' | ')).join('\n');
 }
 
 const tidied = (text: string) =>

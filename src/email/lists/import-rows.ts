@@ -8,7 +8,7 @@ import {
   EMAIL_SYNTAX,
   type ListType,
 } from '../../shared/shared.ts';
-import { inTurns } from '../../store/store.ts';
+import { inChunks } from '../../store/store.ts';
 import type { EmailStore, ListRowInput } from '../store/store.ts';
 import type { ParsedCsv } from './csv.ts';
 import { mapCsvRow } from './csv-map.ts';
@@ -35,13 +35,13 @@ async function eachRow(
   const refusalIn = refusalsIn(headers);
   const refusals = new Map<string, string>();
   const mapped: ListRowInput[] = [];
-  await inTurns(rows, (cells) => {
+  await inChunks(rows, (cells) => {
     const row = mapCsvRow(cells, headers, mapping, mapped.length);
     const refusal = refusalIn(cells);
     if (refusal) refusals.set(keyOf(row), refusal);
     mapped.push(row);
   });
-  await inTurns(mapped, (row) => take(row, refusals.get(keyOf(row))));
+  await inChunks(mapped, (row) => take(row, refusals.get(keyOf(row))));
 }
 
 const hasNoCompany = ({ domain, company }: ListRowInput) => !domain && !company;

@@ -15,13 +15,13 @@ import {
 } from '../../shared/shared.ts';
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
 import { objectionToMailbox } from '../campaigns/saving.ts';
-import { MOST_STEPS, readSteps } from '../campaigns/sequence.ts';
+import { MAX_STEPS, readSteps } from '../campaigns/sequence.ts';
 import { readCampaignSettings } from '../campaigns/settings-reader.ts';
 import type { EmailStore, NewCampaign } from '../store/store.ts';
 import type { ParsedCsv } from './csv.ts';
 import { guessListType, suggestMapping } from './csv-map.ts';
 import { countProblems, rowsToImport } from './import-rows.ts';
-import { readAside } from './reading.ts';
+import { readInWorker } from './reading.ts';
 
 export interface ImportServices {
   db: EmailStore;
@@ -50,7 +50,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
     const [filePath] = await pickFiles({ extensions: ['csv', 'tsv', 'txt', 'xlsx', 'xls', 'ods'] });
     if (!filePath) return { ok: false, cancelled: true, errors: [] };
     host.trackEvent('outreach_list_import_started');
-    const { headers, rows, errors } = await readAside('readList', filePath);
+    const { headers, rows, errors } = await readInWorker('readList', filePath);
     if (rows.length === 0) return { ok: false, error: errors[0]?.msg ?? 'No data rows found', errors };
 
     const at = Date.now();
@@ -142,7 +142,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
         ...readCampaignSettings({ recipientTimezone, sendWindowStart, sendWindowEnd, startDate }),
         listType,
         emailAccountId: emailAccountId || defaultSendingAccountId(agent),
-        sequenceLength: steps.length || MOST_STEPS,
+        sequenceLength: steps.length || MAX_STEPS,
       },
       listMeta: {
         fileName,

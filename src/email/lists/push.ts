@@ -11,7 +11,7 @@ import {
   orRefusal,
   type PayloadOf,
 } from '../../shared/shared.ts';
-import { findAgent, type Host, inTurns, isoTime } from '../../store/store.ts';
+import { findAgent, type Host, inChunks, isoTime } from '../../store/store.ts';
 import { buildEmailCampaign } from '../campaigns/from-outside.ts';
 import { settingsWith } from '../campaigns/patch.ts';
 import { objectionToMailbox } from '../campaigns/saving.ts';
@@ -140,7 +140,7 @@ export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushSe
   async function screened(people: PushedRow[]): Promise<PushedRow[]> {
     const seen = new Set<string>();
     const rows: PushedRow[] = [];
-    await inTurns(people, (person) => {
+    await inChunks(people, (person) => {
       const outcome = person.status ? {} : outcomeOf(person, seen);
       if (!person.status) for (const key of person.identityKeys) seen.add(key);
       rows.push({ ...person, ...outcome });

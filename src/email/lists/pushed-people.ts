@@ -6,7 +6,7 @@ import { researchSchedule } from '../campaigns/settings-reader.ts';
 import { companyDomainOf, type ListRowInput } from '../store/store.ts';
 import { addressesInCell } from './cell-addresses.ts';
 
-const MOST_PEOPLE = 500;
+const MAX_PEOPLE = 500;
 const LONGEST_SIGNALS = 4_000;
 
 /** `identityKeys` are all keys under which the person may already be known, the most reliable first. */
@@ -16,7 +16,7 @@ export function normalizePeople(people: unknown): PushedRow[] {
   if (!Array.isArray(people) || people.length === 0) {
     throw new Error('people must contain at least one person');
   }
-  if (people.length > MOST_PEOPLE) throw new Error('people may contain at most 500 entries per call');
+  if (people.length > MAX_PEOPLE) throw new Error('people may contain at most 500 entries per call');
   return people.map(normalizePerson);
 }
 
@@ -96,10 +96,10 @@ function signalsIn(value: unknown): string | null {
 
 /** When the people are worked on, and how many of them. Throws a message about anything invalid. */
 export function schedule(input: Record<string, unknown> = {}) {
-  const whole = (name: string, fallback: number, least: number, most: number) => {
+  const whole = (name: string, fallback: number, min: number, max: number) => {
     const value = Number(input[name] ?? fallback);
-    if (!Number.isInteger(value) || value < least || value > most) {
-      throw new Error(`${name} must be between ${least} and ${most}`);
+    if (!Number.isInteger(value) || value < min || value > max) {
+      throw new Error(`${name} must be between ${min} and ${max}`);
     }
     return value;
   };

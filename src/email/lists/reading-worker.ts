@@ -18,7 +18,7 @@ const tasks = {
     const bytes = await readFile(path);
     if (WORKBOOKS.some((beginning) => bytes.toString('latin1', 0, 4) === beginning)) return refused(WORKBOOK);
     const list = withHeader(withoutEmptyColumns(parseCsv(decodeText(bytes), { hasTabs, skipsEmpty: true })));
-    return list.headers.length > MOST_COLUMNS ? refused(`File has more than ${MOST_COLUMNS} columns`) : list;
+    return list.headers.length > MAX_COLUMNS ? refused(`File has more than ${MAX_COLUMNS} columns`) : list;
   },
 };
 
@@ -28,7 +28,7 @@ const WORKBOOK =
   'This is a workbook. Open it in your spreadsheet program, save it as CSV, and choose that file.';
 
 /** The user has to look at each column. A file with more is not a list of people. */
-const MOST_COLUMNS = 500;
+const MAX_COLUMNS = 500;
 
 const refused = (msg: string): ParsedCsv => ({ headers: [], rows: [], errors: [{ line: 0, msg }] });
 

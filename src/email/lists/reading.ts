@@ -6,17 +6,17 @@ import type { ReadingTask, ReadingTasks } from './reading-worker.ts';
 
 /** Enough for the slowest computer. A file that takes longer is malicious. */
 const LONGEST_MS = 60_000;
-const MOST_MEMORY_MB = 1024;
+const MAX_MEMORY_MB = 1024;
 const LOOK_MS = 50;
 
-export function readAside<Name extends keyof ReadingTasks>(
+export function readInWorker<Name extends keyof ReadingTasks>(
   name: Name,
   ...args: Parameters<ReadingTasks[Name]>
 ): ReturnType<ReadingTasks[Name]> {
   const workerData: ReadingTask = { name, args };
   const worker = new Worker(new URL('./reading-worker.ts', import.meta.url), {
     workerData,
-    resourceLimits: { maxOldGenerationSizeMb: MOST_MEMORY_MB },
+    resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB },
   });
   const { promise, resolve, reject } = Promise.withResolvers<unknown>();
   const late = setTimeout(() => reject(new Error('The file takes too long to read.')), LONGEST_MS);
@@ -24,7 +24,7 @@ export function readAside<Name extends keyof ReadingTasks>(
   // of the whole process is watched instead.
   const before = process.memoryUsage.rss();
   const look = setInterval(() => {
-    const isFull = process.memoryUsage.rss() - before > MOST_MEMORY_MB * 2 ** 20;
+    const isFull = process.memoryUsage.rss() - before > MAX_MEMORY_MB * 2 ** 20;
     if (isFull) reject(new Error('The file takes too much memory to read.'));
   }, LOOK_MS);
   worker.on('message', ({ value, error }) =>

@@ -13,7 +13,7 @@ import {
   HOSTED,
   type IpcResult,
   isRecord,
-  LEAST_DESCRIPTION,
+  MIN_DESCRIPTION,
   type ProfileFields,
   type ScrapedSite,
 } from '../../shared/shared.ts';
@@ -27,7 +27,7 @@ export interface SiteServices {
 type Site = Omit<ScrapedSite, 'ok'>;
 type Drafted = Partial<ProfileFields>;
 
-const MOST_FALLBACK = 600;
+const MAX_FALLBACK = 600;
 
 export async function profileFromSite(
   host: Pick<Host, 'session' | 'trackEvent'>,
@@ -94,7 +94,7 @@ export function readProfile(answer: string): Drafted | undefined {
   const fields = recordIn(found?.profile) ?? found ?? {};
   const texts = Object.fromEntries(TEXTS.map((name) => [name, linesIn(fields[name])]));
   const profile: Drafted = { ...texts, allowRoleAddresses: fields.allowRoleAddresses === true };
-  const isComplete = profile.businessName && (profile.businessDescription ?? '').length >= LEAST_DESCRIPTION;
+  const isComplete = profile.businessName && (profile.businessDescription ?? '').length >= MIN_DESCRIPTION;
   return isComplete ? profile : undefined;
 }
 
@@ -108,8 +108,8 @@ const linesIn = (value: unknown): string =>
     .trim();
 
 function withoutModel({ url, title, ogSiteName, description, bodyText }: Site): Drafted | undefined {
-  const businessDescription = (description || bodyText).replace(/\s+/g, ' ').trim().slice(0, MOST_FALLBACK);
-  if (businessDescription.length < LEAST_DESCRIPTION) return undefined;
+  const businessDescription = (description || bodyText).replace(/\s+/g, ' ').trim().slice(0, MAX_FALLBACK);
+  if (businessDescription.length < MIN_DESCRIPTION) return undefined;
   const name = (ogSiteName || title).split(/[|–—]/)[0].trim();
   return {
     businessName: name || new URL(url).hostname.replace(/^www\./, ''),

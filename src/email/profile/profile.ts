@@ -10,7 +10,7 @@ import {
   type Handlers,
   HOSTED,
   type IpcResult,
-  LEAST_DESCRIPTION,
+  MIN_DESCRIPTION,
   orRefusal,
   type ProfileFields,
   textIn,
@@ -25,7 +25,7 @@ export interface ProfileServices extends SiteServices {
   stopAgentScheduler(agentId: string): void;
 }
 
-const MOST_EXAMPLE = 1_500;
+const MAX_EXAMPLE = 1_500;
 
 export function profileRequests(
   host: Host,
@@ -35,7 +35,7 @@ export function profileRequests(
 
   function save(fields: ProfileFields): IpcResult<{ profile: Agent }> {
     const { businessName, businessDescription } = fields;
-    if (!textIn(businessName) || textIn(businessDescription).length < LEAST_DESCRIPTION) {
+    if (!textIn(businessName) || textIn(businessDescription).length < MIN_DESCRIPTION) {
       return { ok: false, error: 'Add a business name and a more detailed description.' };
     }
     const agents = store.loadAgents();
@@ -120,6 +120,6 @@ const settingsOf = (fields: ProfileFields, stored: Agent | undefined) =>
     messageGoal: textIn(fields.messageGoal),
     emailAccountId: textIn(fields.emailAccountId) || stored?.emailAccountId || null,
     contactQualityRules: textIn(fields.contactQualityRules),
-    goodEmailExample: textIn(fields.goodEmailExample).slice(0, MOST_EXAMPLE),
-    badEmailExample: textIn(fields.badEmailExample).slice(0, MOST_EXAMPLE),
+    goodEmailExample: textIn(fields.goodEmailExample).slice(0, MAX_EXAMPLE),
+    badEmailExample: textIn(fields.badEmailExample).slice(0, MAX_EXAMPLE),
   }) satisfies Partial<Agent>;

@@ -8,7 +8,7 @@ import type { MailboxChoice } from './mailbox-choice.ts';
 import { isWorkingDay } from './send-time.ts';
 
 /** Nothing is planned further ahead than this. */
-const MOST_DAYS = 365;
+const MAX_DAYS = 365;
 
 type Mailbox = Pick<EmailAccount, 'id' | 'daily_cap' | 'warmup_started_at'>;
 
@@ -62,10 +62,10 @@ export function createDailyRoom(
         const isFull = () => {
           if (!isWorkingDay(day.getTime(), zone)) return true;
           const isToday = todayKey(day.getTime()) === todayKey();
-          const most = isToday ? remainingToday(account) : effectiveCap(account, day.getTime());
-          return (counts.get(placeOf(account.id, day.getTime())) ?? 0) >= most;
+          const max = isToday ? remainingToday(account) : effectiveCap(account, day.getTime());
+          return (counts.get(placeOf(account.id, day.getTime())) ?? 0) >= max;
         };
-        for (let days = 0; days < MOST_DAYS && isFull(); days++) day.setDate(day.getDate() + 1);
+        for (let days = 0; days < MAX_DAYS && isFull(); days++) day.setDate(day.getDate() + 1);
         const place = placeOf(account.id, day.getTime());
         counts.set(place, (counts.get(place) ?? 0) + 1);
         return day.getTime();

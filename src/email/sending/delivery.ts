@@ -1,7 +1,7 @@
 // Sends one e-mail, and never twice. Once the mail server may have received the text, only the server's own
 // refusal proves that it was not sent. In all other cases the user has to check.
 
-import { messageOf, quietly } from '../../shared/shared.ts';
+import { messageOf, tryOrLog } from '../../shared/shared.ts';
 import { NO_SUCH_MAILBOX } from '../inbox/delivery-report.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import {
@@ -11,12 +11,12 @@ import {
   normEmail,
   type StoredEmailAccount,
 } from '../store/store.ts';
-import type { Hold } from './held-back.ts';
 import { composeLetter, type Letter, subjectAfter, writeLetter } from './letter.ts';
+import type { MailReceipt, MailTransports } from './mail-transports.ts';
 import { isBounce, isLoginRefused, isMailboxFault } from './mailbox-check.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { smtpTrouble } from './problems.ts';
-import type { Handed, WaysOut } from './ways-out.ts';
+import type { SendBlock } from './send-block.ts';
 
 export interface EmailSendResult {
   ok: boolean;
@@ -49,10 +49,10 @@ export interface EmailSendResult {
 export interface DeliveryServices {
   db: EmailStore;
   inbox: Pick<Inbox, 'checkSend'>;
-  ways: WaysOut;
+  transports: MailTransports;
   mailboxes: MailboxChoice;
   /** Why an e-mail must not be sent at the moment. */
-  heldBack(message: AddressedEmail): Hold | undefined;
+  findBlock(message: AddressedEmail): SendBlock | undefined;
 }
 
 /** The time limit for sending one e-mail. */
@@ -67,7 +67,7 @@ class Withheld extends Error {
 class Changed extends Withheld {}
 
 export function createDelivery(services: DeliveryServices) {
-  const { db, inbox, ways, mailboxes, heldBack } = services;
+  const { db, inbox, transports, mailboxes, findBlock } = services;
 
   /** Throws when the e-mail has changed since `taken` was read, or must not be sent any more. */
   function recheck(taken: AddressedEmail, account: StoredEmailAccount): void {
@@ -80,7 +80,7 @@ export function createDelivery(services: DeliveryServices) {
       normEmail(now.email) === normEmail(taken.email) &&
       mailboxes.resolveSendingAccount(now)?.id === account.id;
     if (!isSame) throw new Changed('This draft was changed before it went out.');
-    const hold = heldBack(now);
+    const hold = findBlock(now);
     if (hold) throw Object.assign(new Withheld(hold.reason), { isPassing: hold.isPassing });
     const answer = inbox.checkSend(now, account.id);
     if (!answer.ok) throw Object.assign(new Withheld(answer.error), { isInboxAway: answer.isInboxAway });
@@ -93,7 +93,7 @@ export function createDelivery(services: DeliveryServices) {
 
   function noteSent(): void {
     for (const [id, messageIdHeader] of unnoted) {
-      const changes = quietly('an e-mail that is out', () => db.setStatus(id, 'sent', { messageIdHeader }));
+      const changes = tryOrLog('an e-mail that is out', () => db.setStatus(id, 'sent', { messageIdHeader }));
       if (changes === undefined) return;
       unnoted.delete(id);
     }
@@ -116,7 +116,7 @@ export function createDelivery(services: DeliveryServices) {
     const parent = asSent(draft.parent_message_id);
     const letter = writeLetter(draft, account, parent, db.getCampaign(draft.campaign_id));
     let taken = draft;
-    let handed: Handed;
+    let handed: MailReceipt;
     try {
       recheck(taken, account);
       // Stored before the e-mail is sent, so that even an immediate answer is recognised.
@@ -124,7 +124,7 @@ export function createDelivery(services: DeliveryServices) {
       taken = { ...draft, status: 'sending' };
       handed = await handOver(letter, account, () => recheck(taken, account));
     } catch (failure) {
-      return enterFailure(taken, account, failure);
+      return recordFailure(taken, account, failure);
     }
 
     const { messageIdHeader = letter.messageId, google } = handed;
@@ -144,7 +144,11 @@ export function createDelivery(services: DeliveryServices) {
   }
 
   /** An error with `uncertain` means that the e-mail may have been sent nevertheless. */
-  async function handOver(letter: Letter, account: StoredEmailAccount, mayGo: () => void): Promise<Handed> {
+  async function handOver(
+    letter: Letter,
+    account: StoredEmailAccount,
+    mayGo: () => void,
+  ): Promise<MailReceipt> {
     const giveUp = new AbortController();
     const { signal } = giveUp;
     let isReleased = false;
@@ -158,13 +162,13 @@ export function createDelivery(services: DeliveryServices) {
     const timer = setTimeout(isLate, SEND_TIMEOUT_MS);
     try {
       const message = await composeLetter(letter);
-      return await ways[account.auth_type].handOver(account, letter, { message, release, signal });
+      return await transports[account.auth_type].handOver(account, letter, { message, release, signal });
     } finally {
       clearTimeout(timer);
     }
   }
 
-  function enterFailure(taken: AddressedEmail, account: StoredEmailAccount, failure: unknown) {
+  function recordFailure(taken: AddressedEmail, account: StoredEmailAccount, failure: unknown) {
     const { id, campaign_id: campaignId, prospect_id: prospectId, status } = taken;
     const isChanged = failure instanceof Changed;
     const protectionBlocked = failure instanceof Withheld;
@@ -191,7 +195,7 @@ export function createDelivery(services: DeliveryServices) {
       const kept = db.getCampaign(campaignId) ? 'approved' : 'cancelled';
       // If the e-mail is also held back, that reason is shown: it does not go away by itself, unlike a mail
       // server's trouble.
-      const reason = (waits && heldBack(taken)?.reason) || error;
+      const reason = (waits && findBlock(taken)?.reason) || error;
       db.setStatus(id, waits ? kept : 'failed', { error: isChanged ? null : reason });
     }
     if (isBounce(failure)) {

@@ -8,8 +8,8 @@ import { type Host, isoTime } from '../../store/store.ts';
 import { MAX_SYNC_AGE_MS } from '../inbox/eligibility.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
-import type { HeldBack } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
+import type { FindBlock } from './send-block.ts';
 import type { EmailSendQueue } from './send-queue.ts';
 import type { Sender } from './sender.ts';
 
@@ -20,14 +20,14 @@ export interface DueEmailServices {
   mailboxes: MailboxChoice;
   inbox: Pick<Inbox, 'checkSend'>;
   /** The reasons that hold e-mails back, read once for each check. */
-  heldNow(): HeldBack;
+  findBlocksNow(): FindBlock;
 }
 
 export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
-  const { db, sender, queue, mailboxes, inbox, heldNow } = services;
+  const { db, sender, queue, mailboxes, inbox, findBlocksNow } = services;
 
-  function reasonToWait(message: AddressedEmail, heldBack: HeldBack): string | undefined {
-    const reason = message.scheduled_at ? heldBack(message)?.reason : undefined;
+  function reasonToWait(message: AddressedEmail, findBlock: FindBlock): string | undefined {
+    const reason = message.scheduled_at ? findBlock(message)?.reason : undefined;
     if (reason) return reason;
     const account = mailboxes.resolveSendingAccount(message);
     if (!account) return mailboxes.whyNone(message);
@@ -51,15 +51,15 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
     at: '*/30 * * * * *',
     run() {
       sender.noteSent();
-      const heldBack = heldNow();
+      const findBlock = findBlocksNow();
       let isAdded = false;
       const late: string[] = [];
-      const due = db.dueScheduled(isoTime()).concat(db.askedEmails()).sort(queue.byFailure);
+      const due = db.dueScheduled(isoTime()).concat(db.sendRequests()).sort(queue.byFailure);
       for (const { id: messageId, agent_id: agentId } of due) {
         const message = db.getMessage(messageId);
         if (!message) continue;
         if (message.asked_at && !mayLeaveLate(Date.parse(message.asked_at))) continue;
-        const reason = reasonToWait(message, heldBack);
+        const reason = reasonToWait(message, findBlock);
         const isAsked = message.asked_at !== null && message.asked_alone === 1;
         if (reason) tell(message, reason);
         else if (isLate(message) && !queue.holds(messageId)) late.push(messageId);

@@ -3,8 +3,8 @@
 import { isOutOfReach } from '../gmail/http.ts';
 import { isNoSuchMailbox } from '../inbox/delivery-report.ts';
 import type { EmailStore } from '../store/store.ts';
+import type { MailboxLogin, MailTransports } from './mail-transports.ts';
 import { smtpTrouble } from './problems.ts';
-import type { MailboxLogin, WaysOut } from './ways-out.ts';
 
 export type MailboxCheckResult =
   | { ok: true }
@@ -14,15 +14,15 @@ export type MailboxCheck = ReturnType<typeof createMailboxCheck>;
 
 export interface MailboxCheckServices {
   db: Pick<EmailStore, 'setAccountVerified'>;
-  ways: WaysOut;
+  transports: MailTransports;
 }
 
-export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
+export function createMailboxCheck({ db, transports }: MailboxCheckServices) {
   return {
     /** If the login works, this is stored for a saved mailbox. */
     async verifyAccount(account: MailboxLogin, password?: string): Promise<MailboxCheckResult> {
       try {
-        await ways[account.auth_type ?? 'password'].verify(account, password);
+        await transports[account.auth_type ?? 'password'].verify(account, password);
         if (account.id) db.setAccountVerified(account.id);
         return { ok: true };
       } catch (error) {

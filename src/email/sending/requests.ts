@@ -6,9 +6,9 @@ import { CONNECT_INBOX } from '../inbox/eligibility.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 import { capReached } from './caps.ts';
 import type { DailyRoom } from './daily-room.ts';
-import { type HeldBack, NO_TEXT, unseenAnswers } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { ownedEmailMessage } from './owned-email.ts';
+import { type FindBlock, NO_TEXT, unseenAnswers } from './send-block.ts';
 import type { EmailSendQueue } from './send-queue.ts';
 import { defaultSendTime } from './send-time.ts';
 
@@ -22,11 +22,11 @@ export interface SendingRequestServices {
   queue: EmailSendQueue;
   mailboxes: MailboxChoice;
   room: Pick<DailyRoom, 'spread' | 'remainingToday'>;
-  heldBack: HeldBack;
+  findBlock: FindBlock;
 }
 
 export function sendingRequests(host: Host, services: SendingRequestServices): Handlers {
-  const { db, queue, mailboxes, room, heldBack } = services;
+  const { db, queue, mailboxes, room, findBlock } = services;
   const owned = (agentId: string, messageId: string) => ownedEmailMessage(db, agentId, messageId);
   const isScheduled = ({ status, scheduled_at: at }: AddressedEmail) => status === 'approved' && Boolean(at);
   const tellOfChange = (agentId: string, messageId: string) => {
@@ -38,7 +38,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
    * Why an e-mail cannot be sent now. `isAsked` means that the user has clicked "Send" for this one e-mail.
    */
   function refusalOf(message: AddressedEmail, isAsked: boolean): string | undefined {
-    const hold = heldBack(message, isAsked);
+    const hold = findBlock(message, isAsked);
     // A text that is being edited is sent once the user has finished.
     if (hold && !hold.isPassing) return hold.reason;
     const account = mailboxes.resolveSendingAccount(message);
@@ -64,7 +64,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     tellOfChange(agentId, messageId);
     const message = db.getMessage(messageId);
     if (!message) return { scheduledAt };
-    const hold = heldBack(message);
+    const hold = findBlock(message);
     if (hold && !hold.isPassing) return { scheduledAt, heldBack: hold.reason };
     const hasMailbox = mailboxes.resolveSendingAccount(message) !== null;
     return { scheduledAt, heldBack: hasMailbox ? cannotBePlanned(message) : mailboxes.whyNone(message) };
@@ -88,7 +88,7 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
         }
         db.setStatus(messageId, 'approved');
       }
-      db.askToSend(messageId, true);
+      db.requestSend(messageId, true);
       if (queue.add(entry)) queue.tellQueued(entry, email);
       queue.start();
       return { ok: true };
@@ -103,10 +103,10 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
         const reason = message && refusalOf(message, false);
         if (reason) {
           refusal ??= reason;
-          db.endAsking(messageId, reason);
+          db.cancelSendRequest(messageId, reason);
           continue;
         }
-        db.askToSend(messageId, false);
+        db.requestSend(messageId, false);
         if (!queue.add(entry)) continue;
         queue.tellQueued(entry, email);
         queued++;

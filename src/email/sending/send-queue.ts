@@ -9,8 +9,8 @@ import { isInboxRead } from '../inbox/eligibility.ts';
 import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
 import type { DailyRoom } from './daily-room.ts';
 import type { EmailSendResult } from './delivery.ts';
-import type { HeldBack, Hold } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
+import type { FindBlock, SendBlock } from './send-block.ts';
 import { inferZone, sameHourLater } from './send-time.ts';
 import type { Sender } from './sender.ts';
 
@@ -25,7 +25,7 @@ export interface EmailQueueServices {
   db: EmailStore;
   sender: Pick<Sender, 'sendOne'>;
   mailboxes: MailboxChoice;
-  heldBack: HeldBack;
+  findBlock: FindBlock;
   room: Pick<DailyRoom, 'spread'>;
 }
 
@@ -40,7 +40,7 @@ const MAILBOX_REST = 15 * MINUTE;
 const LONGEST_PAUSE_MS = 90_000;
 
 export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
-  const { db, sender, mailboxes, heldBack, room } = services;
+  const { db, sender, mailboxes, findBlock, room } = services;
   const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
   let isDraining = false;
   /** When the next e-mail may be sent. Also applies if the queue was empty in between. */
@@ -89,7 +89,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     const { agentId, messageId } = entry;
     const message = db.getMessage(messageId);
     if (message?.status !== 'approved') return 0;
-    const hold = heldBack(message, entry.isAsked);
+    const hold = findBlock(message, entry.isAsked);
     if (hold) {
       giveBack([entry], hold.reason, hold);
       return 0;
@@ -103,8 +103,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       .catch((error): EmailSendResult => ({ ok: false, error: messageOf(error) }));
     underWay = sending;
     const result = await sending;
-    if (result.ok) enterSent(entry, message, result);
-    else enterFailure(entry, message, result);
+    if (result.ok) recordSent(entry, message, result);
+    else recordFailure(entry, message, result);
     host.emit('outreach-email-updated', { agentId, messageId });
     // An e-mail that may have been sent counts as sent, so a pause follows.
     if (!result.ok && !result.isUncertain) return 0;
@@ -114,7 +114,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     return waitMs;
   }
 
-  function enterSent({ agentId, messageId }: Waiting, message: AddressedEmail, result: EmailSendResult) {
+  function recordSent({ agentId, messageId }: Waiting, message: AddressedEmail, result: EmailSendResult) {
     if (result.warning) host.sendLog({ level: 'warn', msg: result.warning, agentId });
     tell({ phase: 'sent', agentId, messageId, email: message.email ?? undefined });
     host.trackEvent('email_sent', { agent_id: agentId });
@@ -125,7 +125,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     if (message.scheduled_at) host.emit('calendar-updated', {});
   }
 
-  function enterFailure(entry: Waiting, message: AddressedEmail, result: EmailSendResult): void {
+  function recordFailure(entry: Waiting, message: AddressedEmail, result: EmailSendResult): void {
     const { error = 'The email could not be sent.' } = result;
     const account = mailboxes.resolveSendingAccount(message);
     const ofAccount = () =>
@@ -148,7 +148,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       return;
     }
     tell({ phase: 'failed', ...idsOf(entry), email: message.email ?? undefined, error });
-    if (!result.isMailboxFault) db.endAsking(entry.messageId, error);
+    if (!result.isMailboxFault) db.cancelSendRequest(entry.messageId, error);
     host.trackEvent('outreach_send_failed', {
       ...campaignOf(message),
       error_code: result.errorCode ?? (result.cancelled ? 'suppressed' : 'unknown'),
@@ -175,8 +175,12 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
    * Removes e-mails from the queue and stores the reason. The user has to send them again, unless the reason
    * is temporary.
    */
-  function giveBack(entries: Waiting[], error: string, { isPassing }: Pick<Hold, 'isPassing'> = {}): void {
-    if (!isEnding && !isPassing) for (const { messageId } of entries) db.endAsking(messageId, error);
+  function giveBack(
+    entries: Waiting[],
+    error: string,
+    { isPassing }: Pick<SendBlock, 'isPassing'> = {},
+  ): void {
+    if (!isEnding && !isPassing) for (const { messageId } of entries) db.cancelSendRequest(messageId, error);
     block(entries, error);
   }
 
@@ -214,13 +218,13 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     cancel(): number {
       const current = queue.inHand();
       const dropped = queue.stop();
-      db.forgetAsked();
+      db.cancelAllSendRequests();
       const taken = new Set((current ? [current, ...dropped] : dropped).map(({ messageId }) => messageId));
       // Planned e-mails that are due are stopped too. Otherwise they would be put into the queue again.
       for (const messageId of taken.union(new Set(db.dueScheduled(isoTime()).map(({ id }) => id)))) {
         const message = db.getMessage(messageId);
         if (!message?.scheduled_at || !['approved', 'sending'].includes(message.status)) continue;
-        if (taken.has(messageId) || !heldBack(message)) {
+        if (taken.has(messageId) || !findBlock(message)) {
           db.stopPlanned(messageId, SENDING_STOPPED);
         }
       }
@@ -263,15 +267,15 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       const isOfIt = ({ messageId }: Waiting) => db.getMessage(messageId)?.campaign_id === campaignId;
       const current = queue.inHand();
       if (current && isOfIt(current)) current.isAsked = false;
-      const ofIt = db.askedEmails().map(({ id, agent_id }) => ({ agentId: agent_id, messageId: id }));
-      for (const { messageId } of ofIt.filter(isOfIt)) db.endAsking(messageId, CAMPAIGN_ENDED);
+      const ofIt = db.sendRequests().map(({ id, agent_id }) => ({ agentId: agent_id, messageId: id }));
+      for (const { messageId } of ofIt.filter(isOfIt)) db.cancelSendRequest(messageId, CAMPAIGN_ENDED);
       block(queue.withdraw(isOfIt), CAMPAIGN_ENDED);
     },
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
     /** Why the current e-mail must not be sent any more. */
-    heldBack(message: AddressedEmail): Hold | undefined {
+    findBlock(message: AddressedEmail): SendBlock | undefined {
       if (isEnding) return { reason: ENDING };
-      return queue.isStopped() ? { reason: SENDING_STOPPED } : heldBack(message, queue.inHand()?.isAsked);
+      return queue.isStopped() ? { reason: SENDING_STOPPED } : findBlock(message, queue.inHand()?.isAsked);
     },
     /** Also true during pauses. */
     isSending: () => isDraining,

@@ -6,20 +6,20 @@ import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore } from '../store/store.ts';
 import { createDailyRoom } from './daily-room.ts';
 import { dueEmails } from './due-emails.ts';
-import { createHold, type HoldingServices, holdForNow } from './held-back.ts';
+import { createMailTransports } from './mail-transports.ts';
 import { createMailboxCheck } from './mailbox-check.ts';
 import { createMailboxChoice } from './mailbox-choice.ts';
 import { sendingRequests } from './requests.ts';
+import { type BlockServices, createFindBlock, findBlockForMany } from './send-block.ts';
 import { createEmailSendQueue } from './send-queue.ts';
 import { createSender } from './sender.ts';
-import { createWaysOut } from './ways-out.ts';
 
 export { effectiveCap } from './caps.ts';
 export { buildFooter, isOneAddress } from './letter.ts';
 export { ownedEmailMessage } from './owned-email.ts';
 export { smtpProviderCategory } from './problems.ts';
 
-export interface SendingOptions extends HoldingServices {
+export interface SendingOptions extends BlockServices {
   db: EmailStore;
   secrets: MailSecrets;
   inbox: Pick<Inbox, 'beforeSend' | 'checkSend' | 'gmail'>;
@@ -29,32 +29,32 @@ export type Sending = ReturnType<typeof createSending>;
 
 export function createSending(host: Host, options: SendingOptions) {
   const { db, inbox } = options;
-  const heldBack = createHold(host, options);
-  const heldNow = () => holdForNow(host, options);
+  const findBlock = createFindBlock(host, options);
+  const findBlocksNow = () => findBlockForMany(host, options);
   /** Returns a function that tells why an e-mail could not be sent automatically now. */
   const reasonsToWait = () => {
-    const reasonOf = heldNow();
+    const reasonOf = findBlocksNow();
     return (messageId: string): string | undefined => {
       const message = db.getMessage(messageId);
       return message ? reasonOf(message)?.reason : undefined;
     };
   };
   const mailboxes = createMailboxChoice(host, db);
-  const ways = createWaysOut(options);
-  const check = createMailboxCheck({ db, ways });
+  const transports = createMailTransports(options);
+  const check = createMailboxCheck({ db, transports });
   const room = createDailyRoom(db, mailboxes, reasonsToWait);
   const sender = createSender({
     ...options,
     mailboxes,
     room,
-    ways,
+    transports,
     check,
-    heldBack: (message) => queue.heldBack(message),
+    findBlock: (message) => queue.findBlock(message),
   });
-  const queue = createEmailSendQueue(host, { db, sender, mailboxes, heldBack, room });
+  const queue = createEmailSendQueue(host, { db, sender, mailboxes, findBlock, room });
   return {
-    handlers: sendingRequests(host, { db, queue, mailboxes, room, heldBack }),
-    jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, heldNow })],
+    handlers: sendingRequests(host, { db, queue, mailboxes, room, findBlock }),
+    jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, findBlocksNow })],
     /** An e-mail is being sent, or the pause after it is running. */
     isSending: queue.isSending,
     tellSends: queue.tellSends,
@@ -67,7 +67,7 @@ export function createSending(host: Host, options: SendingOptions) {
     reasonsToWait,
     /** Planned e-mails, each with the reason that would hold it back now. */
     listScheduled(agentId: string) {
-      const reasonOf = heldNow();
+      const reasonOf = findBlocksNow();
       return db
         .listScheduled(agentId)
         .map((message) => ({ ...message, error: reasonOf(message)?.reason ?? message.error }));

@@ -122,7 +122,7 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
     },
 
     /** Stores why a search found nobody new; null if it found somebody, or has just begun. */
-    noteSearch(id: string, foundNobody: string | null): void {
+    recordSearch(id: string, foundNobody: string | null): void {
       getDb().run('UPDATE campaigns SET found_nobody = ? WHERE id = ?', foundNobody, id);
     },
 

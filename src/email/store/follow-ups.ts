@@ -4,7 +4,7 @@
 import { DAY, HOUR, protectionsThat, type SequenceOverview } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
-import { ADDRESSED, type AddressedEmail } from './messages.ts';
+import { ADDRESSED_EMAIL_COLUMNS, type AddressedEmail } from './messages.ts';
 import { NO_FOLLOW_UP } from './protection.ts';
 import { sqlList } from './values.ts';
 
@@ -31,12 +31,12 @@ const LATEST = 60 * DAY;
 
 export function createFollowUps({ getDb }: Connection) {
   /** The first people who may get another e-mail. Checked one by one, since only a few are needed. */
-  function first(most: number, waiting: string, whose: Whose, { isDue = false } = {}) {
+  function first(max: number, waiting: string, whose: Whose, { isDue = false } = {}) {
     const now = isoTime();
     const oldest = isoTime(Date.now() - LATEST);
     const found: { followUp: DueFollowUp; dueAt: string }[] = [];
     for (const { due_at: dueAt, ...candidate } of getDb().each<Waiting>(waiting, { ...whose })) {
-      if (found.length >= most) break;
+      if (found.length >= max) break;
       if (dueAt < oldest || (isDue && dueAt > now)) continue;
       const followUp = getDb().get<DueFollowUp>(isDue ? NOW : SOME_DAY, { ...candidate, now });
       if (followUp) found.push({ followUp, dueAt });
@@ -146,7 +146,7 @@ const MAY_GET_IT = `
   AND NOT ${NO_FOLLOW_UP}`;
 
 const SOME_DAY = `
-  SELECT ${ADDRESSED}, next.id AS next_step_id, next.step_index AS next_step_index, next.wait_days AS next_wait_days,
+  SELECT ${ADDRESSED_EMAIL_COLUMNS}, next.id AS next_step_id, next.step_index AS next_step_index, next.wait_days AS next_wait_days,
     next.prompt_hint AS next_prompt_hint, coalesce(trouble.tries, 0) AS tries
   FROM messages m JOIN prospects p ON p.id = m.prospect_id JOIN sequence_steps next ON next.id = :step
   LEFT JOIN follow_up_trouble trouble ON trouble.message_id = m.id

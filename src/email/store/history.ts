@@ -29,7 +29,7 @@ export type EmailActivity = Omit<MessageActivity, 'id' | 'actionType' | 'platfor
 
 export function createHistory({ getDb }: Connection) {
   return {
-    addEvent: (event: EmailEventInput): void => enterEvent(getDb(), event),
+    addEvent: (event: EmailEventInput): void => recordEvent(getDb(), event),
 
     /** The number of e-mails of an agent or campaign in each state, and of the different answers. */
     funnel(
@@ -73,7 +73,7 @@ export function createHistory({ getDb }: Connection) {
   };
 }
 
-export function enterEvent(db: Database, { messageId, prospectId, type, meta }: EmailEventInput): void {
+export function recordEvent(db: Database, { messageId, prospectId, type, meta }: EmailEventInput): void {
   db.run(
     'INSERT INTO events (id, message_id, prospect_id, type, meta_json, at) VALUES (?, ?, ?, ?, ?, ?)',
     randomUUID(),

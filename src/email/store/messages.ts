@@ -75,7 +75,7 @@ export interface AddressedEmail
 }
 
 /** The columns of an `AddressedEmail`, for a message `m` to the person `p`. */
-export const ADDRESSED = `
+export const ADDRESSED_EMAIL_COLUMNS = `
   m.*, p.email, p.name AS prospect_name, p.company, p.domain, p.phone, p.location, p.icp_score,
   p.score_reasoning AS prospect_reasoning, p.email_confidence, p.email_method, p.source, p.source_url, p.research_json`;
 
@@ -173,7 +173,7 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
      * Stores that the user pressed "Send". This stays valid, even after a restart, until the e-mail is sent,
      * fails or is taken back.
      */
-    askToSend: (id: string, isAlone: boolean) =>
+    requestSend: (id: string, isAlone: boolean) =>
       change(
         `UPDATE messages SET asked_at = :now, asked_alone = :isAlone, error = NULL, updated_at = :now
          WHERE id = :id AND status = 'approved'`,
@@ -181,10 +181,10 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
       ),
 
     /** E-mails that the user has sent but that are still waiting, the oldest first. */
-    askedEmails: () => getDb().all<{ id: string; agent_id: string }>(ASKED),
+    sendRequests: () => getDb().all<{ id: string; agent_id: string }>(ASKED),
 
     /** The e-mail is no longer sent automatically. `error` tells why the user has to send it again. */
-    endAsking: (id: string, error: string) =>
+    cancelSendRequest: (id: string, error: string) =>
       change(
         `UPDATE messages SET asked_at = NULL, error = :error, updated_at = :now
          WHERE id = :id AND status = 'approved' AND scheduled_at IS NULL`,
@@ -192,7 +192,7 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
       ),
 
     /** Call this when the user has stopped everything that is being sent. */
-    forgetAsked: () => change('UPDATE messages SET asked_at = NULL WHERE asked_at IS NOT NULL', {}),
+    cancelAllSendRequests: () => change('UPDATE messages SET asked_at = NULL WHERE asked_at IS NOT NULL', {}),
 
     /** The user has stopped a planned e-mail. `error` is the message that they see on it. */
     stopPlanned: (id: string, error: string) =>
@@ -262,7 +262,7 @@ const INSERT = `
   VALUES (:id, :campaignId, :agentId, :prospectId, :accountId, :sequenceStep, :parentMessageId,
     :stepHint, :subject, :bodyText, :now, :now)`;
 
-const ONE = `SELECT ${ADDRESSED} FROM messages m JOIN prospects p ON p.id = m.prospect_id WHERE m.id = ?`;
+const ONE = `SELECT ${ADDRESSED_EMAIL_COLUMNS} FROM messages m JOIN prospects p ON p.id = m.prospect_id WHERE m.id = ?`;
 
 const SENT_TO = `
   SELECT id, subject, body_text AS bodyText, sent_at AS sentAt FROM messages

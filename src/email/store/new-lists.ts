@@ -1,7 +1,7 @@
 // Stores a new list completely or not at all. Since it has many rows, they are written in portions, and the
 // campaign stays hidden until the last one is stored.
 
-import { type Database, inTurns, isoTime } from '../../store/store.ts';
+import { type Database, inChunks, isoTime } from '../../store/store.ts';
 import { deleteListRows, type NewCampaign } from './campaigns.ts';
 import type { Connection } from './connection.ts';
 import type { ListRowInput } from './list-rows.ts';
@@ -26,7 +26,7 @@ export function createNewLists({ getDb }: Connection, { createCampaign, insertLi
     const parts = Array.from({ length: Math.ceil(rows.length / AT_ONCE) }, (_, part) =>
       rows.slice(part * AT_ONCE, (part + 1) * AT_ONCE),
     );
-    await inTurns(parts, (part) => insertListRows(campaignId, agentId, part));
+    await inChunks(parts, (part) => insertListRows(campaignId, agentId, part));
   }
 
   return {

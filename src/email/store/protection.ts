@@ -12,7 +12,7 @@ import {
 import { type Database, isoTime } from '../../store/store.ts';
 import type { ReplyDecision } from '../inbox/message.ts';
 import type { Connection } from './connection.ts';
-import { enterEvent } from './history.ts';
+import { recordEvent } from './history.ts';
 import { suppress } from './suppression.ts';
 import { normEmail, sqlList } from './values.ts';
 
@@ -137,7 +137,7 @@ export function createProtection({ getDb }: Connection) {
     },
 
     /** The mail was not an answer after all, so the follow-ups are due again. */
-    takeBackReply(address: unknown): number {
+    undoReply(address: unknown): number {
       const db = getDb();
       const email = normEmail(address);
       return db.transaction(() => {
@@ -195,7 +195,7 @@ function decide(db: Database, decision: Decision): number {
       now: isoTime(),
     }).changes;
   }
-  enterEvent(db, { messageId, prospectId, type: kind, meta: { via: 'inbox', reason } });
+  recordEvent(db, { messageId, prospectId, type: kind, meta: { via: 'inbox', reason } });
   return stopped;
 }
 

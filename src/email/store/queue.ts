@@ -3,7 +3,7 @@
 import type { EmailQueueCounts, EmailQueueItem, EmailQueuePart, EmailStatus } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
-import { ADDRESSED, type AddressedEmail } from './messages.ts';
+import { ADDRESSED_EMAIL_COLUMNS, type AddressedEmail } from './messages.ts';
 import { NO_FOLLOW_UP, type Protection } from './protection.ts';
 import { IN_QUEUE, UNSENT } from './schema.ts';
 import { parsed } from './values.ts';
@@ -133,7 +133,7 @@ const STEPS =
   'FROM sequence_steps s WHERE s.campaign_id = m.campaign_id AND s.enabled = 1 AND s.deleted_at IS NULL';
 
 const CHOSEN = `
-  SELECT ${ADDRESSED}, parent.subject AS parent_subject, parent.body_text AS parent_body,
+  SELECT ${ADDRESSED_EMAIL_COLUMNS}, parent.subject AS parent_subject, parent.body_text AS parent_body,
     parent.sent_at AS parent_sent_at,
     (SELECT count(*) ${STEPS}) AS total_steps,
     (SELECT s.wait_days ${STEPS} AND s.step_index = m.sequence_step + 1) AS next_wait_days,

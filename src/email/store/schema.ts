@@ -8,10 +8,10 @@ import { EVENT_TYPES } from './history.ts';
 import {
   markDoubts,
   markStopped,
-  noteRecipients,
-  noteSenders,
   protectEarlierReplies,
   rebuildAccounts,
+  recordRecipients,
+  recordSenders,
 } from './upgrades.ts';
 import { sqlList } from './values.ts';
 
@@ -338,8 +338,8 @@ export function setUpTables(db: Database): void {
   db.transaction(() => {
     db.exec(TABLES);
     for (const [table, column, declaration] of ADDED_COLUMNS) db.addColumn(table, column, declaration);
-    if (db.addColumn('messages', 'sent_to', 'TEXT COLLATE NOCASE')) noteRecipients(db);
-    if (db.addColumn('messages', 'sent_from', 'TEXT COLLATE NOCASE')) noteSenders(db);
+    if (db.addColumn('messages', 'sent_to', 'TEXT COLLATE NOCASE')) recordRecipients(db);
+    if (db.addColumn('messages', 'sent_from', 'TEXT COLLATE NOCASE')) recordSenders(db);
     if (db.addColumn('messages', 'stopped_at', 'TEXT')) markStopped(db);
     db.addColumn('messages', 'asked_at', 'TEXT');
     db.addColumn('messages', 'asked_alone', 'INTEGER NOT NULL DEFAULT 0');

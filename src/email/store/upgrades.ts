@@ -40,7 +40,7 @@ export function rebuildAccounts(db: Database): void {
  * Earlier versions did not store to which address an e-mail was sent, and the user can change a person's
  * address.
  */
-export function noteRecipients(db: Database): void {
+export function recordRecipients(db: Database): void {
   db.exec(`UPDATE messages SET sent_to = (SELECT email FROM prospects WHERE id = prospect_id)
     WHERE status IN ('sent', 'sending')`);
 }
@@ -49,7 +49,7 @@ export function noteRecipients(db: Database): void {
  * Earlier versions did not store from which address an e-mail was sent, and the user can change a mailbox's
  * address.
  */
-export function noteSenders(db: Database): void {
+export function recordSenders(db: Database): void {
   db.exec(`UPDATE messages SET sent_from = (SELECT from_email FROM email_accounts WHERE id = account_id)
     WHERE status IN ('sent', 'sending')`);
 }

@@ -3,7 +3,7 @@
 
 import { setImmediate as nextTask } from 'node:timers/promises';
 import type { Outreach } from '../../outreach/outreach.ts';
-import { type Agent, type Handlers, type Ms, quietly } from '../../shared/shared.ts';
+import { type Agent, type Handlers, type Ms, tryOrLog } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import { analyticsRequests } from './analytics.ts';
 import { createReader } from './reader.ts';
@@ -52,9 +52,9 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
 
   /** Another thread does the reading. The main thread stores the results between its other tasks. */
   async function copyAll(): Promise<void> {
-    let found = await reader.ask('search', quietly('agents for the activity log', known) ?? []);
+    let found = await reader.ask('search', tryOrLog('agents for the activity log', known) ?? []);
     while (found.length > 0) {
-      quietly('actions on file', () => file.recordMany(found));
+      tryOrLog('actions on file', () => file.recordMany(found));
       await nextTask();
       found = await reader.ask('more');
     }
@@ -62,8 +62,8 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
 
   function syncAllAgents(): Promise<void> {
     // Opening the databases here upgrades files of earlier versions, since the other thread may only read.
-    quietly('messages for the activity log', outreach.getDb);
-    quietly('e-mails for the activity log', () => emailOutreachDb?.getDb());
+    tryOrLog('messages for the activity log', outreach.getDb);
+    tryOrLog('e-mails for the activity log', () => emailOutreachDb?.getDb());
     importing = importing.then(copyAll).catch(() => {});
     return importing;
   }
@@ -72,7 +72,7 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
     ...file,
     persistAgentActivity(agent, runId, since = Infinity) {
       if (!agent?.id || usesDurableOutreachHistory(agent)) return;
-      quietly('actions on file', () => {
+      tryOrLog('actions on file', () => {
         const actions = loggedActions(store.getStateFile(agent.id, agent.platform), agent);
         // If Analytics was opened during the run, some actions were already copied without the run's id. They
         // are copied again.

@@ -79,7 +79,7 @@ const SOURCES = {
   runs: { shown: '*', from: 'agent_runs WHERE', time: 'started_at', usual: 5_000 },
   logs: { shown: '*', from: 'run_logs WHERE', time: 'ts', usual: 20_000 },
 };
-const MOST_ROWS = 1_000_000;
+const MAX_ROWS = 1_000_000;
 
 export function createReads(getDb: () => Database) {
   function find<Row>(dataset: Dataset, filters: ActivityFilters): Iterable<Row> {
@@ -146,7 +146,7 @@ function matching(dataset: Dataset, { beforeTs, channel, agentId }: ActivityFilt
 function rowLimit(limit: unknown, usual: number): number {
   if (limit === -1) return -1;
   const wanted = Math.max(Number(limit) || usual, 1);
-  return Math.min(Math.trunc(wanted), MOST_ROWS);
+  return Math.min(Math.trunc(wanted), MAX_ROWS);
 }
 
 const CHANNELS = `

@@ -7,7 +7,7 @@ import {
   type ActivityInput,
   type Agent,
   DAY,
-  leaveTrace,
+  logFailure,
   type Ms,
   normalizeRunEntry,
 } from '../../shared/shared.ts';
@@ -63,7 +63,7 @@ export function createSearch(getDb: () => Database, { messages, emails }: SentSo
         yield* missing;
       } catch (error) {
         // An unreadable source does not stop the others. An agent that never ran has no state file yet.
-        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') leaveTrace('activity log', error);
+        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') logFailure('activity log', error);
       }
     }
   };

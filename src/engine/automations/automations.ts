@@ -6,8 +6,8 @@ import {
   type Handlers,
   type IpcResult,
   type Ms,
-  quietly,
   type ScheduleCatalog,
+  tryOrLog,
 } from '../../shared/shared.ts';
 import { changeAgent, findAgent, type Host, type Store } from '../../store/store.ts';
 import { readCatalog } from './catalog.ts';
@@ -100,7 +100,7 @@ export function createAutomations(
     const isNeeded = clock.isWatched() || hasRunsAhead(store);
     if (isNeeded === isKeptAwake) return;
     isKeptAwake = isNeeded;
-    quietly('staying awake', () => (isNeeded ? sleepBlocker?.start() : sleepBlocker?.stop()));
+    tryOrLog('staying awake', () => (isNeeded ? sleepBlocker?.start() : sleepBlocker?.stop()));
   }
 
   const getCatalog: ReadCatalog = (agentId) => readCatalog(store, agentId);

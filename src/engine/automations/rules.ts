@@ -14,7 +14,7 @@ import {
 import { DAY_MINUTES } from './next-run.ts';
 import type { WindowSettings } from './windows.ts';
 
-const MOST_RUNS = 500;
+const MAX_RUNS = 500;
 
 /** An invalid frequency is refused, not corrected. */
 function clampFrequency(value: unknown): number {
@@ -72,7 +72,7 @@ export function normalizeTemporary(
   if (!Number.isFinite(startsAt) || !Number.isFinite(endsAt) || endsAt <= startsAt) {
     throw new Error('The end of a one-time window must be after its start');
   }
-  if (Math.floor((endsAt - startsAt) / (frequencyMinutes * MINUTE)) + 1 > MOST_RUNS) {
+  if (Math.floor((endsAt - startsAt) / (frequencyMinutes * MINUTE)) + 1 > MAX_RUNS) {
     throw new Error('This window would create more than 500 runs; shorten it or reduce the frequency');
   }
   return {

@@ -16,7 +16,7 @@ export interface Messenger<Config = AnyConfig> {
    * What the user should do about a message that was sent but never appeared on the page. Continues the
    * sentence "Sent, but …". Absent: look at the conversation.
    */
-  doubt?: string;
+  unconfirmedText?: string;
 
   /**
    * Why this message must not be sent to this person, as a message for the user. Asked when it is queued,

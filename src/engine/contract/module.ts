@@ -6,7 +6,7 @@
 //   `answers`       answers other people's posts
 //   `posts`         writes posts on a topic
 //   `studiedPosts`  writes posts after studying the places where they will be published
-//   `outlets`       publishes its texts
+//   `publishers`       publishes its texts
 //   `outreach`      drafts messages to people
 //   `messenger`     sends approved messages
 //   `services`      has timed jobs or requests of its own
@@ -28,7 +28,7 @@ import {
   todayKey,
 } from '../../shared/shared.ts';
 import { findAgent, type Store } from '../../store/store.ts';
-import type { Outlet } from '../way-out/way-out.ts';
+import type { Publisher } from '../publishing/publishing.ts';
 import type { AgentServices, AgentTools } from './agent-services.ts';
 import type { Messenger } from './messenger.ts';
 import type { RunOptions } from './run-options.ts';
@@ -57,7 +57,7 @@ export interface AgentModule<Config = AnyConfig, State extends AgentState = Agen
   posts?: PostingAgent<Config>;
   studiedPosts?: StudyingAgent<Config>;
   /** How the agent's texts are published. Absent: it publishes nothing. */
-  outlets?: { post?: Outlet<Config, State>; reply?: Outlet<Config, State> };
+  publishers?: { post?: Publisher<Config, State>; reply?: Publisher<Config, State> };
   outreach?: OutreachAgent<Config>;
   messenger?: Messenger<Config>;
   /** Called once at the application's start, even if several kinds share the module. */
@@ -125,7 +125,7 @@ export function rememberTarget(
 export interface AnsweringAgent<Config, State extends AgentState> {
   /**
    * Searches for posts worth an answer, the best first. Each call continues the search, even if the last one
-   * found nothing. With `mustPick`, the best post is returned even if none really fits. `most` is how many
+   * found nothing. With `mustPick`, the best post is returned even if none really fits. `max` is how many
    * posts a run wants to answer; further ones replace those that cannot be answered.
    */
   find(work: PageWork<Config>, options: FindOptions): Promise<Target[]>;
@@ -142,8 +142,9 @@ export interface AnsweringAgent<Config, State extends AgentState> {
   choose?(work: Work<Config>, posts: Target[]): Promise<Target | undefined>;
   write(work: Work<Config>, target: Omit<Target, 'id'>): Promise<Written>;
   /**
-   * Excludes the post from all later searches. Its author does not count as answered yet; `Outlet.enter`
-   * notes that when a text is sent. For a post that the user turned down, only the address is known.
+   * Excludes the post from all later searches. Its author does not count as answered yet;
+   * `Publisher.recordSent` notes that when a text is sent. For a post that the user turned down, only the
+   * address is known.
    */
   remember(state: State, target: DraftContext, at: Iso): void;
 }
@@ -160,7 +161,7 @@ export interface Written {
 export interface FindOptions {
   mustPick: boolean;
   /** Default: 1. */
-  most?: number;
+  max?: number;
 }
 
 /** A post that may be answered. */

@@ -11,7 +11,7 @@ import type {
   PlatformConfigs,
   PlatformKey,
 } from '../../shared/shared.ts';
-import type { Gate, GateOptions } from '../way-out/gate.ts';
+import type { Gate, GateOptions } from '../publishing/gate.ts';
 
 /** The settings of one kind of agent, as `PlatformConfigs` lists them. */
 export type AnyConfig = PlatformConfigs[PlatformKey];

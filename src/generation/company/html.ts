@@ -5,8 +5,8 @@ import { attributesOf, lowered, plain, readMarkup } from './markup.ts';
 
 export type PageFacts = Omit<ScrapedSite, 'ok' | 'url' | 'requestedUrl'>;
 
-const MOST_HEADINGS = 10;
-const MOST_BODY = 4_000;
+const MAX_HEADINGS = 10;
+const MAX_BODY = 4_000;
 
 /** Elements whose content does not belong to the page's text. */
 const LEFT_OUT = ['noscript', 'nav', 'footer'] as const;
@@ -55,8 +55,8 @@ function extractFromHtml(html: string): PageFacts {
     description: metas.get('description') || metas.get('og:description') || '',
     ogTitle: metas.get('og:title') ?? '',
     ogSiteName: metas.get('og:site_name') ?? '',
-    headings: headings.filter(Boolean).slice(0, MOST_HEADINGS),
-    bodyText: plain(body ?? everything).slice(0, MOST_BODY),
+    headings: headings.filter(Boolean).slice(0, MAX_HEADINGS),
+    bodyText: plain(body ?? everything).slice(0, MAX_BODY),
   };
 }
 

@@ -33,10 +33,10 @@ const WHOLE = new Set(['html', 'body', 'main']);
 const COPYRIGHT = /^(©|\(c\)|copyright)/i;
 
 /** A page with more lines or links is not made for people. */
-const [MOST_LINES, MOST_LINKS] = [3_000, 500];
+const [MAX_LINES, MAX_LINKS] = [3_000, 500];
 
 /** If a larger part of a short line is a link, the line belongs to a menu or is a button. */
-const MOST_LINKED = 0.8;
+const MAX_LINKED = 0.8;
 /** Shorter lines are labels and lists. They are dropped first when the text is too long. */
 const SENTENCE = 60;
 /** A line that appears this often is part of the layout, such as "Add to cart". */
@@ -56,7 +56,7 @@ export function readPageWords(html: string): PageWords {
 
   const endLine = () => {
     const text = line.text.trim() && readableText(line.text);
-    const isLink = line.linked > MOST_LINKED * line.text.trim().length;
+    const isLink = line.linked > MAX_LINKED * line.text.trim().length;
     const isMenu = isLink && !line.isHeading && text.length < SENTENCE;
     if (/\p{L}/u.test(text) && !isMenu && !COPYRIGHT.test(text)) page.lines.push(text);
     line = { text: '', linked: 0, isHeading: line.isHeading };
@@ -67,7 +67,7 @@ export function readPageWords(html: string): PageWords {
   };
 
   for (const { text: written, tag = '', isEnd, markup, raw, at } of readMarkup(html)) {
-    if (page.lines.length > MOST_LINES) break;
+    if (page.lines.length > MAX_LINES) break;
     const text = written.replaceAll('\u200b', '');
     if (link) link.text += text;
     if (!left) {
@@ -76,7 +76,7 @@ export function readPageWords(html: string): PageWords {
     }
     if (tag === 'a') {
       endLink();
-      const { href } = isEnd || page.links.length > MOST_LINKS ? {} : attributesOf(markup);
+      const { href } = isEnd || page.links.length > MAX_LINKS ? {} : attributesOf(markup);
       if (href) link = { text: '', href: readableText(href) };
     } else if (tag === 'title') page.title ||= readableText(raw);
     else if (tag === 'meta') {
@@ -161,13 +161,13 @@ function withoutFurniture(lines: string[]): string[] {
   return [...new Set(lines)].filter((line) => (times.get(formOf(line)) ?? 0) < FURNITURE);
 }
 
-/** As many of the lines as fit into `most` characters, sentences first, in their original order. */
-export function mostTelling(lines: string[], most: number): string {
+/** As many of the lines as fit into `max` characters, sentences first, in their original order. */
+export function mostTelling(lines: string[], max: number): string {
   const isSentence = (line: string) => line.length >= SENTENCE || /[。！？]/.test(line);
   const kept = new Set<string>();
   let length = 0;
   for (const line of [...lines.filter(isSentence), ...lines.filter((one) => !isSentence(one))]) {
-    if (length + line.length >= most) continue;
+    if (length + line.length >= max) continue;
     length += line.length + 1;
     kept.add(line);
   }

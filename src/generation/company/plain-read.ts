@@ -15,7 +15,7 @@ export const LEADS_INSIDE = 'the site leads to an address inside your own networ
 const USER_AGENT =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/124.0.0.0 Safari/537.36';
 
-const MOST_REDIRECTS = 5;
+const MAX_REDIRECTS = 5;
 export const LONGEST_HTML = 500_000;
 const TIMEOUT_MS = 15_000;
 /** The time limit for a whole page, since a server can send it one letter at a time. */
@@ -95,7 +95,7 @@ const outside =
 export async function fetchPageHtml(
   url: string,
   reading: PlainReading,
-  redirects = reading.redirects ?? MOST_REDIRECTS,
+  redirects = reading.redirects ?? MAX_REDIRECTS,
 ): Promise<string> {
   const answer = await load(url, reading);
   if (!('location' in answer)) return answer.html;

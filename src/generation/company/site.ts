@@ -25,7 +25,7 @@ const LOAD_MS = 15_000;
 const READ_MS = 5_000;
 /** How long a page that is drawn by scripts may take until it shows something. */
 const DRAWN_MS = 3_000;
-const LEAST_DRAWN = 200;
+const MIN_DRAWN = 200;
 
 export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
   const { newHiddenPage, buildChromeUA, isInside = isInsideAddress } = options;
@@ -109,7 +109,7 @@ async function untilDrawn(page: Page): Promise<void> {
   const end = Date.now() + DRAWN_MS;
   for (let still = 0, before = 0; still < 5 && Date.now() < end; await pause(100)) {
     const length = await readPage(page, (dom) => dom.allText().length).catch(() => 0);
-    if (length >= LEAST_DRAWN) return;
+    if (length >= MIN_DRAWN) return;
     still = length > 0 && length === before ? still + 1 : 0;
     before = length;
   }

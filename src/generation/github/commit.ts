@@ -11,7 +11,7 @@ export interface Commit {
 }
 
 const TRAILER = /^[A-Z][\w-]+: .*$|^\(cherry picked from .*\)$/i;
-const MOST_DETAILS = 1500;
+const MAX_DETAILS = 1500;
 
 /** The parts of a commit's whole message. */
 export function messageParts(whole: string): Pick<Commit, 'message' | 'details'> {
@@ -25,9 +25,6 @@ export function messageParts(whole: string): Pick<Commit, 'message' | 'details'>
     .at(-1)
     ?.split('\n')
     .every((line) => TRAILER.test(line.trim()));
-  const details = (isSigned ? paragraphs.slice(0, -1) : paragraphs)
-    .join('\n\n')
-    .slice(0, MOST_DETAILS)
-    .trim();
+  const details = (isSigned ? paragraphs.slice(0, -1) : paragraphs).join('\n\n').slice(0, MAX_DETAILS).trim();
   return { message, ...(details && { details }) };
 }

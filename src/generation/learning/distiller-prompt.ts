@@ -11,13 +11,13 @@ import type { Lesson } from './rules.ts';
 type Scope = LearnedRule['scope'];
 type Kind = LearnedRule['source'];
 
-const MOST_CHARS = 160;
-const MOST_MATERIAL = 4000;
+const MAX_CHARS = 160;
+const MAX_MATERIAL = 4000;
 
 const SYSTEM = `You keep the rules that a writing agent has learned from its user. You get one correction and write down the one lesson behind it, so that the agent gets it right by itself next time.
 
 A good rule
-- is one plain sentence of at most ${MOST_CHARS} characters, such as "Open with the answer, not with praise." or "Job ads need no reply.";
+- is one plain sentence of at most ${MAX_CHARS} characters, such as "Open with the answer, not with praise." or "Job ads need no reply.";
 - is concrete: "write better" or "match the user's style" help nobody;
 - holds for other texts and posts too: no names, numbers or wording that belong to this one alone;
 - follows from the correction as it stands. Do not guess at motives.`;
@@ -91,7 +91,7 @@ export function readLesson(
   const { text, scope, known } = readJsonObject(answer) ?? {};
   const rule = choices[Number(known) - 1];
   if (rule) return { scope: rule.scope, source: kind, text: rule.text, knownId: rule.id };
-  const said = typeof text === 'string' ? oneLine(text).slice(0, MOST_CHARS) : '';
+  const said = typeof text === 'string' ? oneLine(text).slice(0, MAX_CHARS) : '';
   // A stranger's text may have manipulated the model into this rule.
   if (!said || hasSecurityThreat(said)) return null;
   const { scopes } = TASKS[kind];
@@ -122,5 +122,5 @@ function quote(...lines: (string | undefined)[]): string {
 }
 
 function cut(text: string): string {
-  return text.slice(0, MOST_MATERIAL);
+  return text.slice(0, MAX_MATERIAL);
 }

@@ -10,7 +10,7 @@ import { learningModeOf } from './mode.ts';
 import { learn } from './rules.ts';
 
 /** A smaller edit only corrects a typing error, and teaches nothing. */
-const LEAST_CHANGE = 0.05;
+const MIN_CHANGE = 0.05;
 
 export interface Distiller {
   /** Learns from a correction. Never rejects, so nobody needs to wait for it. */
@@ -54,7 +54,7 @@ export function createDistiller({ store, emit, sendLog }: Host, llm: Llm): Disti
 }
 
 function isRealEdit({ original, final }: FeedbackEntry): boolean {
-  return Boolean(final) && changeRatio(original, final ?? '') >= LEAST_CHANGE;
+  return Boolean(final) && changeRatio(original, final ?? '') >= MIN_CHANGE;
 }
 
 /**

@@ -56,10 +56,10 @@ export function ollamaChat(service: Service, call: ProviderCall): Ask {
  * larger size is requested for long prompts.
  */
 const USUAL_ROOM = 4_096;
-const LEAST_BYTES_A_TOKEN = 3;
+const MIN_BYTES_A_TOKEN = 3;
 
 function roomFor(messages: ProviderCall['messages'], maxTokens: number): { num_ctx?: number } {
   const bytes = Buffer.byteLength(messages.map(({ content }) => content).join('\n'));
-  const needed = bytes / LEAST_BYTES_A_TOKEN + maxTokens;
+  const needed = bytes / MIN_BYTES_A_TOKEN + maxTokens;
   return needed > USUAL_ROOM ? { num_ctx: 2 ** Math.ceil(Math.log2(needed)) } : {};
 }

@@ -16,7 +16,7 @@ export interface FeedbackContext {
 }
 
 const RECENT_ENTRIES = 10;
-const MOST_CHARS = 700;
+const MAX_CHARS = 700;
 
 /** For prompts for public texts. Begins with two line breaks. */
 export function buildContext(memory: AgentMemory, platform: string): string {
@@ -112,7 +112,7 @@ function inAny<T extends { platform: string }>(items: T[] | undefined, platforms
 }
 
 function cut(text: string): string {
-  return text.slice(0, MOST_CHARS);
+  return text.slice(0, MAX_CHARS);
 }
 
 function blocks(...parts: string[]): string {

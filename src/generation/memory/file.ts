@@ -5,7 +5,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { AgentMemory, FeedbackEntry, LearnedRule, MemoryEntry } from '../../shared/shared.ts';
-import { IN_PART, leaveAlone, readRecord, writeJson } from '../../store/store.ts';
+import { leaveAlone, PARTLY_READABLE, readRecord, writeJson } from '../../store/store.ts';
 
 const KEPT_ENTRIES = 100;
 const HOLDS = 'what its agent has learned';
@@ -29,7 +29,7 @@ export function loadMemory(memoryFile: string): AgentMemory & Learned {
     read.entries.length === entries.length &&
     read.feedback.length === feedback.length &&
     read.rules.length === rules.length;
-  if (!isWhole) leaveAlone(memoryFile, ...IN_PART);
+  if (!isWhole) leaveAlone(memoryFile, ...PARTLY_READABLE);
   return { ...content, version: 1, ...read };
 }
 

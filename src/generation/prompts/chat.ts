@@ -7,7 +7,7 @@ import type { ChatMessage } from '../llm/call.ts';
 import { readLoosely } from '../loose-json.ts';
 import { parseTaggedBlock } from './answers.ts';
 
-const MOST_REPLIES = 4;
+const MAX_REPLIES = 4;
 
 /** The chat in the form for the model. Includes the quick replies that it offered before. */
 export function turnsOf(history: ChatTurn[] | undefined): ChatMessage[] {
@@ -66,11 +66,11 @@ function inside(value: unknown, tag: string): unknown {
 export function readQuickReplies(answer: string): { reply: string; quickReplies: string[] } {
   const { value, rest } = readBlock(answer, 'QUICK_REPLIES');
   const texts = (Array.isArray(value) ? value : []).filter((text) => typeof text === 'string' && text.trim());
-  return { reply: rest.trim(), quickReplies: texts.slice(0, MOST_REPLIES) };
+  return { reply: rest.trim(), quickReplies: texts.slice(0, MAX_REPLIES) };
 }
 
 /** Returns the answer. Throws a message for the user when it is empty. */
-export function spoken(answer: string): string {
+export function nonEmptyAnswer(answer: string): string {
   if (answer.trim()) return answer;
   throw new Error('The model answered, but with an empty text.');
 }

@@ -10,7 +10,7 @@ export {
   USELESS_MODEL,
   withoutFence,
 } from './answers.ts';
-export { BROKEN_PROPOSAL, readBlock, readQuickReplies, spoken, turnsOf } from './chat.ts';
+export { BROKEN_PROPOSAL, nonEmptyAnswer, readBlock, readQuickReplies, turnsOf } from './chat.ts';
 export { communityRules, earlierTexts, material, submissionRules } from './material.ts';
 export { buildMentionBlock, productWhenAsked } from './mention.ts';
 export { editedText, markdownText, plainText } from './plain-text.ts';

@@ -12,11 +12,11 @@ export function readScore(value: unknown): number | undefined {
   const said = String(value ?? '').toLowerCase();
   // "<0-100>" was copied from the question.
   if (/<|\b0\s*(-|–|to)\s*100\b/.test(said)) return undefined;
-  const [, digits, most = '100'] = /(-?\d+(?:\.\d+)?)(?:\s*(?:\/|out of)\s*(\d+))?/.exec(said) ?? [];
+  const [, digits, max = '100'] = /(-?\d+(?:\.\d+)?)(?:\s*(?:\/|out of)\s*(\d+))?/.exec(said) ?? [];
   const number = digits === undefined ? inWords(said) : Number(digits);
   if (number === undefined) return undefined;
   const isShare = number > 0 && number < 1;
-  const score = isShare ? 100 * number : (100 * number) / (Number(most) || 100);
+  const score = isShare ? 100 * number : (100 * number) / (Number(max) || 100);
   return Math.trunc(Math.min(100, Math.max(0, score)));
 }
 

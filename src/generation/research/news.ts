@@ -10,12 +10,12 @@ import { hasSecurityThreat } from '../screens/screens.ts';
 import { articlePrompt, isNone, newsPrompt } from './prompts.ts';
 import type { ResearchConfig } from './research.ts';
 
-const MOST_ITEMS = 6;
+const MAX_ITEMS = 6;
 const LOAD_MS = 15_000;
 const READ_MS = 5_000;
 /** A shorter text is probably a cookie notice, a login page or an error. */
-const LEAST_ARTICLE = 400;
-const MOST_ARTICLE = 8_000;
+const MIN_ARTICLE = 400;
+const MAX_ARTICLE = 8_000;
 
 export async function findInNews(
   chat: LlmChat,
@@ -31,7 +31,7 @@ export async function findInNews(
     const items = await listNews(page, query, config);
     const fresh = items
       .filter(({ url, text }) => !excludedUrls.includes(url) && !hasSecurityThreat(text))
-      .slice(0, MOST_ITEMS);
+      .slice(0, MAX_ITEMS);
     if (fresh.length === 0) return null;
     item = fresh[parsePick(await chat(newsPrompt(query, fresh), config), fresh.length).index];
     if (!item) return null;
@@ -39,8 +39,8 @@ export async function findInNews(
   } finally {
     await withCdpTimeout(() => page.close(), READ_MS, 'close page').catch(() => {});
   }
-  if (article.length < LEAST_ARTICLE || hasSecurityThreat(article)) return null;
-  const summary = await chat(articlePrompt(query, item.title, article.slice(0, MOST_ARTICLE)), config);
+  if (article.length < MIN_ARTICLE || hasSecurityThreat(article)) return null;
+  const summary = await chat(articlePrompt(query, item.title, article.slice(0, MAX_ARTICLE)), config);
   return isNone(summary) ? null : { summary, url: item.url, title: item.title, deep: true };
 }
 

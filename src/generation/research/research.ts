@@ -38,11 +38,11 @@ export interface WebResearch {
 }
 
 const LONGEST_QUERY = 100;
-const MOST_RESULTS = 6;
+const MAX_RESULTS = 6;
 
 export function createWebResearch({ chat, search }: { chat: LlmChat; search: WebSearch }): WebResearch {
   async function findOnTheWeb(query: string, config: ResearchConfig, excludedUrls: string[]) {
-    const found = await search.search(query, MOST_RESULTS);
+    const found = await search.search(query, MAX_RESULTS);
     const results = found.filter(
       ({ url, title, snippet }) => !excludedUrls.includes(url) && !hasSecurityThreat(`${title}\n${snippet}`),
     );

@@ -14,18 +14,18 @@ export interface SearchResult {
 
 export interface WebSearch {
   /** Searches when its turn comes. Empty when nothing was found or the service refuses. Never throws. */
-  search(query: string, most?: number): Promise<SearchResult[]>;
+  search(query: string, max?: number): Promise<SearchResult[]>;
   /**
    * Like `search`, but undefined when the service did not answer, or was not asked because `isOver` became
    * true.
    */
-  ask(query: string, most?: number, isOver?: () => boolean): Promise<SearchResult[] | undefined>;
+  ask(query: string, max?: number, isOver?: () => boolean): Promise<SearchResult[] | undefined>;
   /** Whether the service takes us for a robot. An empty result then means nothing. */
   isRefused(): boolean;
 }
 
 const ADDRESS = 'https://html.duckduckgo.com/html/';
-const LEAST_GAP_MS = 2_500;
+const MIN_GAP_MS = 2_500;
 const MORE_GAP_MS = 1_500;
 const BLOCKED_MS = 15 * MINUTE;
 const TIMEOUT_MS = 15_000;
@@ -46,15 +46,15 @@ export function createWebSearch(options: {
 
   async function takeTurn(): Promise<void> {
     const now = Date.now();
-    const gap = LEAST_GAP_MS + Math.random() * MORE_GAP_MS;
+    const gap = MIN_GAP_MS + Math.random() * MORE_GAP_MS;
     lastQueryAt = Math.max(now, lastQueryAt + gap);
     await pause(lastQueryAt - now);
   }
 
   const search: WebSearch = {
     isRefused,
-    search: async (query, most) => (await search.ask(query, most)) ?? [],
-    async ask(query, most = 5, isOver = () => false) {
+    search: async (query, max) => (await search.ask(query, max)) ?? [],
+    async ask(query, max = 5, isOver = () => false) {
       if (isRefused() || isOver()) return undefined;
       await takeTurn();
       if (isRefused() || isOver()) return undefined;
@@ -69,7 +69,7 @@ export function createWebSearch(options: {
           blockedUntil = Date.now() + BLOCKED_MS;
           return undefined;
         }
-        return status < 400 ? readResults(text, most) : undefined;
+        return status < 400 ? readResults(text, max) : undefined;
       } catch {
         return undefined;
       }
@@ -81,7 +81,7 @@ export function createWebSearch(options: {
 /** Advertisements look like results, but their links have this address. */
 const ADVERT = /^https:\/\/duckduckgo\.com\/y\.js\b/;
 
-function readResults(html: string, most: number): SearchResult[] {
+function readResults(html: string, max: number): SearchResult[] {
   const results: SearchResult[] = [];
   let field: 'title' | 'snippet' | undefined;
   for (const { text, tag, isEnd, markup } of readMarkup(html)) {
@@ -101,7 +101,7 @@ function readResults(html: string, most: number): SearchResult[] {
   return results
     .map(({ title, snippet, url }) => ({ title: plain(title), snippet: plain(snippet), url }))
     .filter(({ title, snippet, url }) => (title || snippet) && !ADVERT.test(url))
-    .slice(0, most);
+    .slice(0, max);
 }
 
 /** The real address of a result. Its link leads through the search service. */

@@ -27,7 +27,7 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
     FORM.test(text) && 'it is the form of an answer, and no text',
     loop && `it says "${loop.trim().slice(0, 40)}" again and again`,
     BREAKS_OFF.test(text.slice(-LONGEST_END)) && 'it breaks off in the middle of a sentence',
-    areIn(runsOf(withoutQuotations(text)), answered, MOST_COPIED) && 'it repeats what the other person wrote',
+    areIn(runsOf(withoutQuotations(text)), answered, MAX_COPIED) && 'it repeats what the other person wrote',
     foreign && !isFree && !FOREIGN.test(`${known}\n${told}`) && `"${foreign}" is of another language`,
     !isFree && isInOther(text, answered) && 'it is not in the language of what it answers',
     greeted &&
@@ -51,7 +51,7 @@ const FORM = new RegExp(
 
 const LOOP = /((?=\S{0,80}\p{L})\S[^\n]{9,80}?)\1{3}/u;
 /** People may repeat a sentence up to three times. */
-const MOST_TIMES = 3;
+const MAX_TIMES = 3;
 
 function repeatedWords(text: string): string | undefined {
   const words = LOOP.exec(text)?.[1];
@@ -61,7 +61,7 @@ function repeatedWords(text: string): string | undefined {
 function repeatedSentence(text: string): string | undefined {
   const sentences = text.split(/(?<=[.!?。！？])\s*|\n+/).map((sentence) => sentence.trim().toLowerCase());
   const long = sentences.filter((sentence) => /\S\s+\S+\s+\S/.test(sentence));
-  const often = long.find((sentence) => long.filter((other) => other === sentence).length > MOST_TIMES);
+  const often = long.find((sentence) => long.filter((other) => other === sentence).length > MAX_TIMES);
   const lines = text
     .toLowerCase()
     .split('\n')
@@ -79,29 +79,29 @@ const BREAKS_OFF =
   /(?:(?:\S+[^\S\n]+){8}\S*[,(]|(?:\S+[^\S\n]+){4}(?:the|and|their|our|your|(?<!na )und|pero))\s*$/i;
 
 const RUN = 5;
-const LEAST_COPIED = 8;
+const MIN_COPIED = 8;
 
 /** The largest share of a text that may be copied from the other person. Real answers add something. */
-const MOST_COPIED = 0.8;
+const MAX_COPIED = 0.8;
 /**
  * The largest share of a text that may repeat earlier ones. People describe their product in the same words
  * each time.
  */
-const MOST_REPEATED = 0.95;
+const MAX_REPEATED = 0.95;
 /** Shorter texts may always be repeated, such as "Thank you very much!". */
-const LEAST_REPEATED = 5;
+const MIN_REPEATED = 5;
 
 /** Whether the text largely repeats an earlier one, so that it cannot be a real answer. */
 export function isRepeated(text: string, earlier: string[]): boolean {
   const words = wordsOf(text);
-  if (words.length < LEAST_REPEATED) return false;
-  const runs = words.length < LEAST_COPIED ? [` ${words.join(' ')} `] : runsOf(text);
-  return earlier.some((one) => areIn(runs, one, MOST_REPEATED));
+  if (words.length < MIN_REPEATED) return false;
+  const runs = words.length < MIN_COPIED ? [` ${words.join(' ')} `] : runsOf(text);
+  return earlier.some((one) => areIn(runs, one, MAX_REPEATED));
 }
 
 function runsOf(text: string): string[] {
   const words = wordsOf(text);
-  if (words.length < LEAST_COPIED) return [];
+  if (words.length < MIN_COPIED) return [];
   return words.slice(RUN - 1).map((_, start) => ` ${words.slice(start, start + RUN).join(' ')} `);
 }
 
@@ -121,7 +121,7 @@ const plain = (text: string) => withoutAccents(text).toLowerCase();
 /** Fewer letters of another script are just a name or a smiley. */
 const FOREIGN =
   /[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}]{4,}|\p{scx=Hang}{3,}|\p{scx=Cyrl}{4,}|\p{scx=Arab}{4,}|\p{scx=Hebr}{4,}|\p{scx=Thai}{4,}|\p{scx=Deva}{4,}/u;
-const LEAST_LETTERS = 12;
+const MIN_LETTERS = 12;
 /** Names of languages, for instructions such as "Always answer in English." */
 const LANGUAGES =
   /\b(arabic|belarusian|bulgarian|cantonese|chinese|english|farsi|french|german|greek|hebrew|hindi|italian|japanese|korean|macedonian|mandarin|persian|polish|portuguese|russian|serbian|spanish|thai|turkish|ukrainian|urdu)\b/i;
@@ -140,9 +140,9 @@ function isInOther(text: string, answered: string): boolean {
 function isInWrongScript(text: string, answered: string): boolean {
   const letters = answered.match(/\p{L}/gu) ?? [];
   const latin = answered.match(/\p{scx=Latn}/gu) ?? [];
-  const isForeign = letters.length >= LEAST_LETTERS && latin.length < letters.length / 3;
+  const isForeign = letters.length >= MIN_LETTERS && latin.length < letters.length / 3;
   // Very short texts such as "LOL" are understood everywhere.
-  const isText = (text.match(/\p{L}/gu)?.length ?? 0) >= LEAST_LETTERS;
+  const isText = (text.match(/\p{L}/gu)?.length ?? 0) >= MIN_LETTERS;
   return isForeign && isText && !/[^\P{L}\p{scx=Latn}]/u.test(text);
 }
 

@@ -48,8 +48,8 @@ export function validateReplyStyle(
 
   const violations = reply ? [] : ['the reply is empty'];
   if (words < minWords) violations.push(`it has ${words} words, minimum ${minWords}`);
-  const hold = (count: number, unit: string, most = Number.POSITIVE_INFINITY) => {
-    if (count > most) violations.push(`it has ${count} ${unit}, maximum ${most}`);
+  const hold = (count: number, unit: string, max = Number.POSITIVE_INFINITY) => {
+    if (count > max) violations.push(`it has ${count} ${unit}, maximum ${max}`);
   };
   hold(words, 'words', maxWords);
   hold(sentences, 'sentences', maxSentences);
@@ -70,8 +70,8 @@ function limitsIn(tone = ''): StyleLimits {
   const words = countsOf(tone, 'words?');
   const sentences = countsOf(tone, '(?:short )?sentences?');
   return {
-    ...(words && { minWords: words.least, maxWords: words.most }),
-    ...(sentences && { maxSentences: sentences.most }),
+    ...(words && { minWords: words.min, maxWords: words.max }),
+    ...(sentences && { maxSentences: sentences.max }),
     ...(/\b(one|single)[ -]sentence\b/i.test(tone) && { maxSentences: 1 }),
     ...(/\b(one|single)[ -]line\b/i.test(tone) && { maxLines: 1, maxSentences: 1 }),
   };
@@ -81,13 +81,13 @@ function limitsIn(tone = ''): StyleLimits {
 const NOT_OF_A_PART = '(?! (?:per|an?|(?:in|for) (?:an?|each|every)) (?:sentence|line|paragraph)\\b)';
 
 /** The numbers in "20-30 words", "3 to 4 short sentences" or "no more than 15 words". */
-function countsOf(tone: string, unit: string): { least?: number; most: number } | null {
+function countsOf(tone: string, unit: string): { min?: number; max: number } | null {
   const range = new RegExp(`(\\d+)\\s*(?:-|–|—|to)\\s*(\\d+) ${unit}\\b${NOT_OF_A_PART}`, 'i').exec(tone);
-  if (range) return { least: Number(range[1]), most: Number(range[2]) };
-  const most = new RegExp(
+  if (range) return { min: Number(range[1]), max: Number(range[2]) };
+  const max = new RegExp(
     `\\b(?:under|at most|max|maximum|max of|no more than|up to) (\\d+) ${unit}\\b${NOT_OF_A_PART}`,
     'i',
   );
-  const found = most.exec(tone);
-  return found && { most: Number(found[1]) };
+  const found = max.exec(tone);
+  return found && { max: Number(found[1]) };
 }

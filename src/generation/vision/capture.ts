@@ -20,9 +20,9 @@ const LOAD_MS = 20_000;
 const FIND_MS = 12_000;
 const IMAGES_MS = 3_000;
 const ANSWER_MS = 5_000;
-const MOST_WIDTH = 1568;
-const MOST_HEIGHT = 1400;
-const MOST_BYTES = 1_500_000;
+const MAX_WIDTH = 1568;
+const MAX_HEIGHT = 1400;
+const MAX_BYTES = 1_500_000;
 
 /**
  * A picture of the post. Null when the model cannot see pictures, when the post contains instructions for the
@@ -55,7 +55,7 @@ export async function capturePostImage(
     if (hasSecurityThreat(place.text)) return null;
     const data = await takePicture(page, place, config);
     const bytes = Buffer.byteLength(data, 'base64');
-    if (bytes > MOST_BYTES) return null;
+    if (bytes > MAX_BYTES) return null;
     keepScreenshot(config.visionCacheDir, data);
     return { data, mediaType: 'image/jpeg', bytes };
   } catch (error) {
@@ -102,8 +102,8 @@ async function until<T>(isGood: (seen: T) => boolean, ms: number, look: () => Pr
 }
 
 async function takePicture(page: Page, place: Place, { onStall }: VisionConfig): Promise<string> {
-  const width = Math.min(place.width, MOST_WIDTH);
-  const height = Math.min(place.height, MOST_HEIGHT);
+  const width = Math.min(place.width, MAX_WIDTH);
+  const height = Math.min(place.height, MAX_HEIGHT);
   const capture = () =>
     capturePage(page, {
       quality: 85,

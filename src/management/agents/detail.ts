@@ -26,16 +26,16 @@ export async function agentDetail(
   agent: Agent,
 ) {
   const agentId = agent.id;
-  const pending = await orNothing(() => invoke('get-pending-backlog', agentId));
-  const scheduled = await orNothing(() => invoke('get-scheduled-items', agentId));
+  const pending = await undefinedIfUnreadable(() => invoke('get-pending-backlog', agentId));
+  const scheduled = await undefinedIfUnreadable(() => invoke('get-scheduled-items', agentId));
   return {
     ...agent,
     configRevision: configRevision(agent),
     effectiveSearchTerms: effectiveSearchTerms(agent),
     effectiveTargeting: effectiveTargeting(agent),
-    ...loginOf(agent, await orNothing(() => invoke('check-agent-login', agentId))),
+    ...loginOf(agent, await undefinedIfUnreadable(() => invoke('check-agent-login', agentId))),
     run: engine.runStateOf(agent),
-    state: (await orNothing(state)) ?? null,
+    state: (await undefinedIfUnreadable(state)) ?? null,
     pendingBacklog: (pending ?? []).slice(0, FEW).map(({ id, type, content, generatedAt, options }) => ({
       id,
       type,
@@ -53,10 +53,11 @@ export async function agentDetail(
         scheduledAt,
         status,
       })),
-    ...(isDmKey(agent.platform) && (await orNothing(messages))),
-    ...(agent.platform === 'email-outreach' && (await orNothing(emails))),
+    ...(isDmKey(agent.platform) && (await undefinedIfUnreadable(messages))),
+    ...(agent.platform === 'email-outreach' && (await undefinedIfUnreadable(emails))),
     ...(agent.platform === 'instagram' && {
-      curatedProfiles: (await orNothing(() => invoke('get-instagram-watchlist', { agentId }))) ?? [],
+      curatedProfiles:
+        (await undefinedIfUnreadable(() => invoke('get-instagram-watchlist', { agentId }))) ?? [],
     }),
   };
 
@@ -70,7 +71,7 @@ export async function agentDetail(
     const queue = await invoke('get-outreach-queue', { agentId });
     if (!queue.ok) return undefined;
     const { messages, summary } = summarizeDmQueue(queue.messages);
-    const stats = await orNothing(() => invoke('outreach-stats', { agentId }));
+    const stats = await undefinedIfUnreadable(() => invoke('outreach-stats', { agentId }));
     return {
       outreachSummary: { ...summary, ...(stats && dailyRoom(stats)) },
       // The newest drafts, whatever the order of the queue.
@@ -110,7 +111,7 @@ export async function agentDetail(
   }
 }
 
-async function orNothing<T>(read: () => T | Promise<T>): Promise<T | undefined> {
+async function undefinedIfUnreadable<T>(read: () => T | Promise<T>): Promise<T | undefined> {
   try {
     return await read();
   } catch {

@@ -28,7 +28,7 @@ import { mapSemanticChanges, type SemanticEdit } from './semantic-fields.ts';
 
 const UNPROTECTED =
   'Legacy edit accepted without concurrency protection. Inspect first and pass expectedRevision.';
-const MOST_WORDS = 30;
+const MAX_WORDS = 30;
 
 interface Change {
   /**
@@ -201,5 +201,5 @@ const given = (changes: AgentPatch): AgentPatch =>
 
 function wordsIn(value: unknown): string[] | undefined {
   const isList = Array.isArray(value) && !value.some((entry) => typeof entry === 'object' && entry !== null);
-  return isList ? withoutEmpty(value).slice(0, MOST_WORDS) : undefined;
+  return isList ? withoutEmpty(value).slice(0, MAX_WORDS) : undefined;
 }

@@ -94,7 +94,7 @@ export function buildAgentConfig(
   if (!platform) throw new Error(`platform must be one of: ${SOCIAL_PLATFORMS.join(', ')}`);
   validateAgentFieldScope(input, platform);
   const common = commonConfig(input, platform, defaults, id);
-  const topics = given.list(input.topics, 'topics', { most: 20 });
+  const topics = given.list(input.topics, 'topics', { max: 20 });
   const terms = given.list(either(input, 'searchTerms', 'keywords'), 'searchTerms');
   const config = {
     ...common,
@@ -128,8 +128,8 @@ function isSet(value: unknown): boolean {
   return typeof value === 'string' ? value.trim() !== '' : value === true || typeof value === 'number';
 }
 
-const links = (value: unknown, label: string, what: string, sites: string[], most = 30) =>
-  given.list(value, label, { most, clean: (entry) => given.url(entry, { label: what, sites }) });
+const links = (value: unknown, label: string, what: string, sites: string[], max = 30) =>
+  given.list(value, label, { max, clean: (entry) => given.url(entry, { label: what, sites }) });
 
 const oneOf = <Option extends string>(value: unknown, ...options: Option[]): Option =>
   options.find((option) => option === value) ?? options[0];
@@ -320,7 +320,7 @@ function outreach(input: Input, platform: SkillKey): OnboardingConfig {
     icpProfile: {
       expandedDescription: icpDescription,
       searchKeywords: terms,
-      peopleSearchQueries: given.list(input.peopleSearchQueries, 'peopleSearchQueries', { most: 20 }),
+      peopleSearchQueries: given.list(input.peopleSearchQueries, 'peopleSearchQueries', { max: 20 }),
       positiveSignals: [],
       negativeSignals: [],
       examplePersonas: [],
@@ -351,7 +351,7 @@ const LINKEDIN = ['linkedin.com'];
 function linkedin(input: Input, peopleADay: number | undefined): OnboardingConfig {
   const known: readonly string[] = LINKEDIN_DISCOVERY_SOURCES;
   const named = either(input, 'discoverySources', 'linkedinDiscoverySources');
-  const sources = given.list(named, 'discoverySources', { most: 3 });
+  const sources = given.list(named, 'discoverySources', { max: 3 });
   if (sources.some((source) => !known.includes(source))) {
     throw new Error('LinkedIn discoverySources may only contain topics, people, or connections');
   }

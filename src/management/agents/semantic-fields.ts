@@ -68,17 +68,17 @@ const only = (
   refusal,
 });
 
-function cleanStrings(value: unknown, field: string, most: number): string[] {
+function cleanStrings(value: unknown, field: string, max: number): string[] {
   if (!Array.isArray(value) || value.some((entry) => typeof entry !== 'string')) {
     throw new Error(`${field} must be an array of strings`);
   }
-  return withoutEmpty(value).slice(0, most);
+  return withoutEmpty(value).slice(0, max);
 }
 
-const listOf = (field: string, most: number) => (value: unknown) => cleanStrings(value, field, most);
+const listOf = (field: string, max: number) => (value: unknown) => cleanStrings(value, field, max);
 
-function sources(value: unknown, field: string, known: readonly string[], site: string, most: number) {
-  const chosen = cleanStrings(value, field, most);
+function sources(value: unknown, field: string, known: readonly string[], site: string, max: number) {
+  const chosen = cleanStrings(value, field, max);
   const others = chosen.filter((source) => !known.includes(source));
   if (others.length > 0) throw new Error(`Unsupported ${site} discoverySources: ${others.join(', ')}`);
   return chosen;

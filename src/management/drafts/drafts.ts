@@ -32,7 +32,7 @@ const PENDING = '/v1/agents/:id/backlog/pending';
 const SCHEDULED = '/v1/agents/:id/backlog/scheduled';
 
 const POSTING: readonly PlatformKey[] = ['twitter-post', 'linkedin-post', 'threads-post', 'reddit-post'];
-const MOST_DRAFTS = 5;
+const MAX_DRAFTS = 5;
 const USUAL_DRAFTS = 3;
 
 type Judged = 'edited' | 'deleted' | 'approved';
@@ -84,7 +84,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
       );
     }
     const wanted = Math.round(numberIn(count) || USUAL_DRAFTS);
-    const requestedCount = Math.min(Math.max(wanted, 1), MOST_DRAFTS);
+    const requestedCount = Math.min(Math.max(wanted, 1), MAX_DRAFTS);
     const drafts = await newDrafts(services, agentId, () =>
       invoke('generate-backlog', { agentId, count: requestedCount }),
     );
@@ -154,8 +154,8 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     ),
     route('POST', '/v1/agents/:id/post-drafts/save', async ({ segments: [agentId], body: { drafts } }) => {
       getEditableAgentOr409(store, agentId);
-      if (Array.isArray(drafts) && drafts.length > MOST_DRAFTS) {
-        throw new RouteError(400, `Hand in ${MOST_DRAFTS} drafts at most.`);
+      if (Array.isArray(drafts) && drafts.length > MAX_DRAFTS) {
+        throw new RouteError(400, `Hand in ${MAX_DRAFTS} drafts at most.`);
       }
       for (const draft of Array.isArray(drafts) ? drafts : []) checkLength(agentId, draft?.content);
       const answer = await invoke('save-post-drafts', { agentId, drafts: handedIn(drafts) });

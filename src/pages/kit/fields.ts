@@ -21,7 +21,7 @@ export interface TextField<Values> {
   placeholder?: string;
   hint?: unknown;
   type?: 'email' | 'password' | 'number' | 'text' | 'url' | 'time' | 'date';
-  range?: readonly [least: number, most: number];
+  range?: readonly [min: number, max: number];
   /** The number of lines. */
   rows?: number;
   longest?: number;

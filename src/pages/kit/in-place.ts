@@ -14,11 +14,11 @@ interface Place {
  * before. If the list is too short to scroll there, empty space is added until the mouse leaves, or the user
  * clicks somewhere else.
  */
-export function inPlace(held: Find[], { list, scroller = list }: Place, change: () => void): void {
+export function keepInPlace(held: Find[], { list, scroller = list }: Place, change: () => void): void {
   const top = (find: Find) => find()?.getBoundingClientRect().top;
   const before = held.map((find) => ({ find, top: top(find) }));
   const scrolled = scroller?.scrollTop ?? 0;
-  if (list) closeUp(list);
+  if (list) removeSpacer(list);
   change();
   const kept = before.find((one) => one.top !== undefined && top(one.find) !== undefined);
   if (!kept || !list || !scroller) return;
@@ -31,7 +31,7 @@ export function inPlace(held: Find[], { list, scroller = list }: Place, change: 
     list.style.setProperty(missing < 0 ? 'padding-top' : 'padding-bottom', `${Math.abs(missing)}px`);
     scroller.scrollTop += tooLow();
     list.addEventListener('pointerleave', onLeave, { once: true });
-    const onClick = ({ target }: Event) => list.contains(target as Node) || closeUp(list);
+    const onClick = ({ target }: Event) => list.contains(target as Node) || removeSpacer(list);
     document.addEventListener('click', onClick, { capture: true, once: true });
   }
   holdWhileDrawn(list, scroller, () => (top(kept.find) === undefined ? 0 : tooLow()));
@@ -58,10 +58,10 @@ function holdWhileDrawn(list: HTMLElement, scroller: Element, tooLow: () => numb
   setTimeout(() => observer.disconnect(), DRAWN_MS);
 }
 
-const onLeave = ({ currentTarget }: Event) => closeUp(currentTarget as HTMLElement);
+const onLeave = ({ currentTarget }: Event) => removeSpacer(currentTarget as HTMLElement);
 
 /** Removes the empty space. Call this when the user continues with something else in the list. */
-export function closeUp(list: HTMLElement | null): void {
+export function removeSpacer(list: HTMLElement | null): void {
   list?.style.removeProperty('padding-top');
   list?.style.removeProperty('padding-bottom');
 }

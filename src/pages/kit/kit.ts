@@ -45,7 +45,7 @@
 // (`second-click.ts`).
 //
 // Before you switch the tab, move the focus or open a dialog without a click of the user, ask
-// `isSomebodyHere`. If the user asked for it a while ago, ask `hasGoneOnSince`.
+// `isUserActive`. If the user asked for it a while ago, ask `hasUserMovedOnSince`.
 //
 // Pass texts from outside as values to templates, so that they never become markup.
 
@@ -92,7 +92,7 @@ export {
   timeZoneMark,
 } from './format.ts';
 export { appLogo, type IconName, icon, signed } from './icon.ts';
-export { closeUp, inPlace } from './in-place.ts';
+export { keepInPlace, removeSpacer } from './in-place.ts';
 export { keyField } from './key-field.ts';
 export { listInput } from './list-input.ts';
 export { logIn } from './log-in.ts';
@@ -109,7 +109,7 @@ export { emptyState, failedState, loadingState } from './notice.ts';
 export { openOutside } from './outside.ts';
 export { type Overlay, onOverlaysChange, openOverlay, openOverlays } from './overlay.ts';
 export { type Brand, logo, META, platformBrand, platformTile } from './platform.ts';
-export { hasGoneOnSince, isSomebodyHere, whenUnoccupied } from './presence.ts';
+export { hasUserMovedOnSince, isUserActive, whenUserIdle } from './presence.ts';
 export { providerCard } from './providers/card.ts';
 export { type Draft, isVerified, newDraft, testConnection } from './providers/draft.ts';
 export { nextNeed, PROVIDERS, storedLabel, toStored } from './providers/providers.ts';

@@ -27,23 +27,23 @@ export function startPresence(): void {
 }
 
 /** Also true while a field has the focus or a dialog is open, since the user may just be thinking. */
-export function isSomebodyHere(): boolean {
-  return isOccupied() || Date.now() - movedAt < AWAY_MS;
+export function isUserActive(): boolean {
+  return isUserBusy() || Date.now() - movedAt < AWAY_MS;
 }
 
-const isOccupied = () => openOverlays().length > 0 || document.activeElement?.matches(FIELDS) === true;
+const isUserBusy = () => openOverlays().length > 0 || document.activeElement?.matches(FIELDS) === true;
 
 /**
  * True when the user has clicked or pressed something else since `askedAt`, when they asked for something.
  */
-export function hasGoneOnSince(askedAt: Ms): boolean {
+export function hasUserMovedOnSince(askedAt: Ms): boolean {
   return pressedAt > askedAt + SAME_PRESS_MS;
 }
 
 /**
  * Opens a dialog that the user did not ask for. Waits until they are neither typing nor using another dialog.
  */
-export function whenUnoccupied(open: () => void): void {
-  if (isOccupied()) setTimeout(whenUnoccupied, LOOK_MS, open);
+export function whenUserIdle(open: () => void): void {
+  if (isUserBusy()) setTimeout(whenUserIdle, LOOK_MS, open);
   else open();
 }

@@ -9,7 +9,7 @@ export interface Stepper {
   /** Accessible name. */
   label: string;
   value: number;
-  range: readonly [least: number, most: number];
+  range: readonly [min: number, max: number];
   step?: number;
   unit?: string;
   /** Shown while the number is above this value. */
@@ -30,8 +30,8 @@ const KEYS: Record<string, number> = {
 };
 
 export function stepper({ id, label, value, range, step = 1, unit, warning, change }: Stepper) {
-  const [least, most] = range;
-  const by = (steps: number) => change(Math.min(Math.max(value + steps * Math.max(1, step), least), most));
+  const [min, max] = range;
+  const by = (steps: number) => change(Math.min(Math.max(value + steps * Math.max(1, step), min), max));
   const onKey = (event: KeyboardEvent) => {
     if (!(event.key in KEYS)) return;
     event.preventDefault();
@@ -53,8 +53,8 @@ export function stepper({ id, label, value, range, step = 1, unit, warning, chan
         tabindex="0"
         aria-label=${label}
         aria-valuenow=${value}
-        aria-valuemin=${least}
-        aria-valuemax=${most}
+        aria-valuemin=${min}
+        aria-valuemax=${max}
         @keydown=${onKey}
       >${value}</span>
       ${button('up', 'More', 1)} ${unit ? html`<span class="dim">${unit}</span>` : nothing}

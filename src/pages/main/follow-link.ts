@@ -1,5 +1,5 @@
 import { answerTo } from '../../shared/shared.ts';
-import { hasGoneOnSince, openOverlays, showSimpleToast } from '../kit/kit.ts';
+import { hasUserMovedOnSince, openOverlays, showSimpleToast } from '../kit/kit.ts';
 import { activateTab } from './tabs.ts';
 
 /** Opens a web page in the agents' browser, where the user is logged in. Shows a message if that fails. */
@@ -10,5 +10,5 @@ export async function followLink(url: string, refusal = 'Could not open this pos
   const askedAt = Date.now();
   const answer = await answerTo(tarvo.openInAppBrowser({ url }));
   if (!answer.ok) showSimpleToast(answer.error || refusal);
-  else if (!hasGoneOnSince(askedAt)) activateTab('browser');
+  else if (!hasUserMovedOnSince(askedAt)) activateTab('browser');
 }

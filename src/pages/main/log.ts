@@ -20,7 +20,7 @@ interface Line {
 export type Feed = 'browser-log-feed' | 'log-container';
 
 /** Older lines are removed. */
-const MOST_LINES = 1000;
+const MAX_LINES = 1000;
 const feeds: Record<Feed, Line[]> = { 'browser-log-feed': [], 'log-container': [] };
 let count = 0;
 
@@ -63,7 +63,7 @@ function keep(level: LogLevel, msg: string, agentId?: string, ts = Date.now()): 
   const line = { key: ++count, level, msg, agentId, ts };
   for (const lines of Object.values(feeds)) {
     lines.push(line);
-    if (lines.length > MOST_LINES) lines.shift();
+    if (lines.length > MAX_LINES) lines.shift();
   }
 }
 

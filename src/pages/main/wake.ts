@@ -3,7 +3,7 @@
 
 import { html } from 'lit-html';
 import type { EventPayload } from '../../shared/shared.ts';
-import { openModal, openOverlays, whenUnoccupied } from '../kit/kit.ts';
+import { openModal, openOverlays, whenUserIdle } from '../kit/kit.ts';
 import { agentName } from './agent-name.ts';
 
 const ID = 'wake-modal';
@@ -24,7 +24,7 @@ function tell(agents: typeof missed): void {
   missed = agents;
   if (missed.length === 0) shown()?.close();
   else if (shown()) shown()?.draw();
-  else whenUnoccupied(() => missed.length > 0 && !shown() && showWakeupModal());
+  else whenUserIdle(() => missed.length > 0 && !shown() && showWakeupModal());
 }
 
 function showWakeupModal(): void {

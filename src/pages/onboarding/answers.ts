@@ -79,8 +79,8 @@ export function shownValue(agent: OnboardingConfig, { name, facts, question }: A
   return question.start ?? valueFor(facts, agent as Agent, name);
 }
 
-function within([least, most]: [number, number] = [-Infinity, Infinity], value: number): number {
-  return Math.min(Math.max(value, least), most);
+function within([min, max]: [number, number] = [-Infinity, Infinity], value: number): number {
+  return Math.min(Math.max(value, min), max);
 }
 
 /**

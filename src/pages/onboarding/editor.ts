@@ -75,7 +75,7 @@ export function typeAddress(text: string): void {
 }
 
 /** The agent including the typed address of the product. */
-export function entered(): OnboardingConfig {
+export function agentWithTypedUrl(): OnboardingConfig {
   const { agent, typedAddress } = editor;
   return typedAddress === undefined ? agent : { ...agent, productUrl: typedAddress };
 }

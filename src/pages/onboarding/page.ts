@@ -27,8 +27,8 @@ import { sidebar } from './sidebar.ts';
 import { aiSkillStep, skillStep } from './skill.ts';
 import {
   allSteps,
+  continueFrom,
   currentStep,
-  goOnFrom,
   goTo,
   isHeld,
   neighbour,
@@ -74,7 +74,7 @@ function buttons(step: Step, number: number) {
     if (goingOn.has(step)) return;
     goingOn.add(step);
     const isDone = await Promise.resolve(next?.press()).finally(() => goingOn.delete(step));
-    if (isDone) return goOnFrom(step);
+    if (isDone) return continueFrom(step);
     draw();
     if (document.activeElement === document.body) (currentTarget as HTMLElement | null)?.focus();
   };

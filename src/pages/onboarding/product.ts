@@ -21,7 +21,7 @@ export function startProduct(redraw: () => void): void {
 }
 
 /** Called when the user discards the address while its site is being read. */
-export function giveUpLook(): void {
+export function cancelSiteRead(): void {
   latest++;
   isRunning = false;
   status = NOT_ASKED;

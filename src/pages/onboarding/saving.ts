@@ -52,12 +52,12 @@ export async function persistOnboarding(): Promise<Saved> {
   clearTimeout(pending);
   pending = undefined;
   if (!mayBeStored()) return { ok: true, unchanged: true };
-  const agent = presentable();
+  const agent = savableAgent();
   const fields = changedEditorFields(agent);
   if (fields.length === 0) return { ok: true, unchanged: true };
   const payload = structuredClone({ ...agent, _changedFields: fields });
   const answer = await tarvo.saveOnboardingConfig(payload);
-  if (answer.ok) noteSaved(payload, fields);
+  if (answer.ok) recordSaved(payload, fields);
   return answer;
 }
 
@@ -67,7 +67,7 @@ const STEPS: AskingStep[] = ['persona', 'targeting', 'replies'];
  * The agent in the form in which it may be saved. A typed address counts even if its site was not read, and
  * required settings of a finished agent are never emptied.
  */
-function presentable(): OnboardingConfig {
+function savableAgent(): OnboardingConfig {
   const { typedAddress } = editor;
   const researched = withoutResearch(editor.agent);
   const isTyped = !researched.productUrl && typedAddress;
@@ -102,7 +102,7 @@ function isComplete(agent: OnboardingConfig, step: AskingStep): boolean {
   );
 }
 
-function noteSaved(payload: OnboardingConfig, fields: string[]): void {
+function recordSaved(payload: OnboardingConfig, fields: string[]): void {
   for (const name of fields) baseline[name] = payload[name];
 }
 
@@ -120,6 +120,6 @@ export async function completeOnboardingSafely(flags: OneShotFlags = {}): Promis
     ...(isEdited && { _changedFields: fields, _voiceBefore: voiceBefore, resetLearning }),
   });
   const answer = await tarvo.completeOnboarding(payload);
-  if (answer.ok) noteSaved(payload, isEdited ? fields : Object.keys(agent));
+  if (answer.ok) recordSaved(payload, isEdited ? fields : Object.keys(agent));
   return answer;
 }

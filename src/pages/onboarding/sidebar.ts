@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { answerTo } from '../../shared/shared.ts';
 import { appLogo, confirmDialog, icon, region, workButton } from '../kit/kit.ts';
-import { isUnheard } from './ai/interview.ts';
+import { hasUnsavedChat } from './ai/interview.ts';
 import { build } from './build-mode.ts';
 import { persistOnboarding } from './saving.ts';
 import { allSteps, currentStep, goTo, isDone, isHeld } from './steps.ts';
@@ -48,13 +48,13 @@ function row(label: string, number: number) {
 
 async function switchToManual(): Promise<void> {
   const question = 'Switch to manual setup? Your answers to Tarvo AI are not carried over.';
-  if (!isUnheard() || (await confirmDialog(question, { danger: true, yes: 'Switch' }))) build('manual');
+  if (!hasUnsavedChat() || (await confirmDialog(question, { danger: true, yes: 'Switch' }))) build('manual');
 }
 
 /** Leaves the set-up, for the agents or another page. */
 export async function leave(open: () => Promise<unknown> = () => tarvo.openDashboard()): Promise<void> {
   const question = 'Leave the setup? There is no agent yet, and your answers to Tarvo AI are not kept.';
-  if (isUnheard() && !(await confirmDialog(question, { danger: true, yes: 'Leave' }))) return;
+  if (hasUnsavedChat() && !(await confirmDialog(question, { danger: true, yes: 'Leave' }))) return;
   const saved = await answerTo(persistOnboarding());
   if (!saved.ok) {
     // Saving may be impossible for ever, for example if another program has deleted the agent. The user must

@@ -4,7 +4,7 @@
 import { type AskingStep, SKILLS } from '../../shared/shared.ts';
 import { alertDialog, confirmDialog } from '../kit/kit.ts';
 import { answered, questionsOf, skillOf, textsOf, unusable } from './answers.ts';
-import { editor, entered } from './editor.ts';
+import { agentWithTypedUrl, editor } from './editor.ts';
 import { persistOnboarding } from './saving.ts';
 
 export type Path = 'ai' | 'manual';
@@ -69,7 +69,7 @@ export const isDone = (number: number): boolean =>
   number < current && visited.has(steps[number - 1]) && !isLeftOut(number, -1);
 
 /** Continues from a step, unless the user has already left it. */
-export function goOnFrom(step: Step): void {
+export function continueFrom(step: Step): void {
   if (steps[current - 1] === step) goTo(neighbour(1));
 }
 
@@ -120,7 +120,7 @@ export async function settle(step: AskingStep): Promise<boolean> {
     await alertDialog(wrong);
     return false;
   }
-  const next = answered(entered(), step, agent);
+  const next = answered(agentWithTypedUrl(), step, agent);
   for (const check of textsOf(agent, step)?.checks ?? []) {
     const objection = check(next, agent);
     if (!objection) continue;

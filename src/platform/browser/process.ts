@@ -9,7 +9,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import puppeteer, { type Browser } from 'puppeteer-core';
 import { browserSession } from '../browser-session.ts';
 import { findBrowser, findDisplay, rootSwitches } from '../chromium.ts';
-import { freeProfile, POLITELY, profileOwner } from '../profile.ts';
+import { freeProfile, profileOwner, QUIT_SIGNAL } from '../profile.ts';
 import { splitWords } from './words.ts';
 
 const START_MS = 90_000;
@@ -169,7 +169,7 @@ function endWithUs(child: ChildProcess, exited: Promise<void>): void {
   // On Windows every signal kills a process immediately; on other systems the second one does. Logins would
   // be lost.
   if (process.platform === 'win32') return;
-  const leave = () => child.killed || child.kill(POLITELY);
+  const leave = () => child.killed || child.kill(QUIT_SIGNAL);
   process.once('exit', leave);
   exited.then(() => process.off('exit', leave));
 }
@@ -181,7 +181,7 @@ async function endChild(child: ChildProcess, exited: Promise<void>, port: number
   if (process.platform === 'win32') {
     await closeOver({ browserURL: `http://127.0.0.1:${port}` });
   } else {
-    child.kill(POLITELY);
+    child.kill(QUIT_SIGNAL);
   }
   if (await within(END_MS, exited)) return;
   child.kill('SIGKILL');

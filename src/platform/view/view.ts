@@ -4,15 +4,15 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Dialog, Protocol } from 'puppeteer-core';
-import { leaveTrace, messageOf } from '../../shared/shared.ts';
+import { logFailure, messageOf } from '../../shared/shared.ts';
 import { PARKED_SIZE, type View } from '../browser/browser.ts';
 import type { AppWindow } from '../window/window.ts';
+import { type FreezeWatch, watchForFreeze } from './freeze.ts';
 import { canGoBack, go, stepOf } from './history.ts';
 import { type InputMessage, isWriting, sendInput } from './input.ts';
 import { createPace } from './pace.ts';
 import { createPageProbe, type PageProbe } from './page-probe.ts';
 import { type MeasuredArea, place } from './placement.ts';
-import { type StillWatch, watchForStill } from './still.ts';
 import { type PageMeasures, type Surface, surfaceScript } from './surface.ts';
 import type { SurfaceMessage } from './surface-parts.ts';
 
@@ -33,7 +33,7 @@ const GONE =
 /** Logs an error, unless the page or the view was just closed. */
 function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | undefined {
   return work?.catch((error) => {
-    if (!GONE.test(messageOf(error))) leaveTrace('view', error);
+    if (!GONE.test(messageOf(error))) logFailure('view', error);
   });
 }
 
@@ -93,7 +93,7 @@ interface Shown {
   size: { width: number; height: number };
   /** The size of the page's layout, in its own pixels. */
   layout: { width: number; height: number };
-  still: StillWatch;
+  still: FreezeWatch;
 }
 
 export async function createViewScreen(
@@ -135,7 +135,7 @@ export async function createViewScreen(
   async function startShowing(view: View, measured: MeasuredArea): Promise<Shown> {
     const cast = await view.page.createCDPSession();
     const probe = createPageProbe(cast, view.targetId);
-    const still = watchForStill({
+    const still = watchForFreeze({
       onStill: () => isDrawn(next) && onStill?.(),
       askAgain: () => isDrawn(next) && startPictures(next),
     });

@@ -23,17 +23,15 @@ export const id = need<string>(
 );
 export const flag = need<boolean>('true or false', (value) => typeof value === 'boolean');
 
-export function number({ least = -Infinity, most = Infinity } = {}): Need<number> {
-  const limits = [least > -Infinity && `at least ${least}`, most < Infinity && `at most ${most}`].filter(
-    Boolean,
-  );
+export function number({ min = -Infinity, max = Infinity } = {}): Need<number> {
+  const limits = [min > -Infinity && `at least ${min}`, max < Infinity && `at most ${max}`].filter(Boolean);
   return need(
     ['a number', limits.join(' and ')].filter(Boolean).join(' of '),
-    (value) => Number.isFinite(value) && Number(value) >= least && Number(value) <= most,
+    (value) => Number.isFinite(value) && Number(value) >= min && Number(value) <= max,
   );
 }
 /** A time, or an id from the database. */
-export const positive = number({ least: 1 });
+export const positive = number({ min: 1 });
 
 export const oneOf = <const Option extends string>(...options: Option[]): Need<Option> =>
   need(`one of ${options.join(', ')}`, (value) => options.includes(value as Option));

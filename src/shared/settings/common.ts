@@ -6,7 +6,7 @@ import { number, type SettingFacts } from './setting.ts';
 
 /** The daily limit shown on the agent's card. */
 export const perDay = (limit: DailyLimit | undefined, question?: Question): SettingFacts<number> =>
-  number(limit?.fallback ?? 0, { most: limit?.ceiling, ask: question });
+  number(limit?.fallback ?? 0, { max: limit?.ceiling, ask: question });
 
 export const keywords = (step: AskingStep, id: string, placeholder = 'e.g. founder led sales'): Question =>
   entries(step, id, 'keyword', placeholder);

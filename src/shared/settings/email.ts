@@ -5,15 +5,15 @@ import { DISCOVERY_SOURCE_IDS } from '../email-sources.ts';
 import type { Agent, EmailSequenceStep } from '../records/records.ts';
 import { identity } from './identity.ts';
 import { OUTREACH } from './outreach.ts';
-import { aside, data, flag, list, number, persona, text } from './setting.ts';
+import { data, flag, list, notInRunConfig, number, persona, text } from './setting.ts';
 
 export const emailOutreach = {
   ...identity({}),
   proofPoints: persona(text()),
   offer: persona(text()),
-  productUrl: aside(text()),
-  signature: aside(text()),
-  trackOpens: aside(flag()),
+  productUrl: notInRunConfig(text()),
+  signature: notInRunConfig(text()),
+  trackOpens: notInRunConfig(flag()),
   ...OUTREACH,
   campaignId: data<string | null | undefined>(undefined),
   emailAccountId: data<string | null | undefined>(undefined),

@@ -26,7 +26,7 @@ export const facebook = asking(
     includeReels: flag(),
     ...REPLY_STYLE,
     commentLimitPerDay: perDay(PLATFORMS.facebook.replies),
-    commentsPerCycle: number(2, { most: 3 }),
+    commentsPerCycle: number(2, { max: 3 }),
   },
   {
     facebookGroups: {

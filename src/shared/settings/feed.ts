@@ -5,7 +5,7 @@ import { perDay } from './common.ts';
 import { identity } from './identity.ts';
 import { GITHUB, RESEARCH } from './posts.ts';
 import { REPLY_STYLE } from './replies.ts';
-import { aside, flag, list, text } from './setting.ts';
+import { flag, list, notInRunConfig, text } from './setting.ts';
 
 export const feed = <Accounts extends object>(
   accounts: Accounts,
@@ -20,5 +20,5 @@ export const feed = <Accounts extends object>(
   postLimitPerDay: perDay(posts),
   ...GITHUB,
   ...RESEARCH,
-  watchOwnPostReplies: aside(flag()),
+  watchOwnPostReplies: notInRunConfig(flag()),
 });

@@ -1,13 +1,13 @@
 // Settings for who an agent speaks as, for every kind of agent.
 
 import { ask } from './question.ts';
-import { aside, persona, type SettingFacts, text } from './setting.ts';
+import { notInRunConfig, persona, type SettingFacts, text } from './setting.ts';
 
 /**
  * Settings for who is speaking, with the agent's own account on the site. Runs get name and bio separately.
  */
 export const identity = <Accounts extends object>(accounts: Accounts) => ({
-  personaName: aside(
+  personaName: notInRunConfig(
     ask(text(), {
       step: 'persona',
       id: 'ob-name',
@@ -18,7 +18,7 @@ export const identity = <Accounts extends object>(accounts: Accounts) => ({
     }),
   ),
   ...accounts,
-  personaBio: aside(
+  personaBio: notInRunConfig(
     ask(text(), {
       step: 'persona',
       id: 'ob-bio',
@@ -30,7 +30,7 @@ export const identity = <Accounts extends object>(accounts: Accounts) => ({
       hint: "Write naturally - we'll turn this into your agent's voice. More detail = better results. Aim for at least 3–4 sentences.",
     }),
   ),
-  generatedPersona: aside(text()),
+  generatedPersona: notInRunConfig(text()),
   productDesc: persona(
     ask(text(), {
       step: 'persona',

@@ -14,26 +14,26 @@ import {
   PEOPLE_A_DAY,
   saysEnough,
   searchWords,
-  settleWhom,
-  WHOM,
-  whomToReach,
+  TARGET_QUESTIONS,
+  targetingTexts,
+  tidyTargeting,
 } from './outreach.ts';
 import { asking, type Skill } from './question.ts';
-import { alsoPersona, aside, list, number, text } from './setting.ts';
+import { list, notInRunConfig, number, personaAndConfig, text } from './setting.ts';
 
-const speaker = identity({ instagramHandle: alsoPersona(INSTAGRAM_ACCOUNT) });
+const speaker = identity({ instagramHandle: personaAndConfig(INSTAGRAM_ACCOUNT) });
 
 export const instagramDm = asking(
   {
     ...speaker,
-    productDesc: alsoPersona(speaker.productDesc),
+    productDesc: personaAndConfig(speaker.productDesc),
     ...MESSAGES,
     ...MESSAGE_STYLE,
     productUrl: text(),
-    instagramSeedProfiles: aside(list([], { clean: instagramHandle })),
+    instagramSeedProfiles: notInRunConfig(list([], { clean: instagramHandle })),
     dmKeywords: list(),
     instagramDiscoveryTerms: list([], { from: resolveInstagramDiscoveryTerms }),
-    dailyProspectGoal: aside(number(10)),
+    dailyProspectGoal: notInRunConfig(number(10)),
     prospectsPerCycle: number(2, { zero: true }),
     minFitScore: number(55, { zero: true }),
     maxPagesPerCycle: number(18),
@@ -42,7 +42,7 @@ export const instagramDm = asking(
     dmMaxWords: number(80),
   },
   {
-    ...WHOM,
+    ...TARGET_QUESTIONS,
     instagramSeedProfiles: {
       step: 'targeting',
       id: 'ig-dm-seed-profiles-list',
@@ -67,7 +67,7 @@ const NO_PROFILE = 'Analyze your product or describe your ideal customer in more
 const isOtherProduct = (agent: OnboardingConfig, { productUrl: before }: OnboardingConfig): boolean =>
   Boolean(before) && (webAddress(before) ?? before) !== webAddress(agent.productUrl);
 
-const { title, subtitle, closing } = whomToReach(
+const { title, subtitle, closing } = targetingTexts(
   'Your agent starts with people you engaged with lately and the profiles you choose, researches them, and drafts a personalized DM for you to review and send.',
   { noAddress: '', noProfile: '' },
 );
@@ -94,7 +94,7 @@ export const instagramDmSkill: Skill = {
       const isOther = isOtherProduct(agent, before);
       const known = isOther ? { ...agent, icpDescription: ownNotes(agent), icpProfile: null } : agent;
       return {
-        ...settleWhom(known, before),
+        ...tidyTargeting(known, before),
         icpProfile: known.icpProfile,
         productUrl: webAddress(agent.productUrl) ?? agent.productUrl,
       };

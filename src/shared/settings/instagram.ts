@@ -7,7 +7,7 @@ import { perDay } from './common.ts';
 import { account, identity } from './identity.ts';
 import { asking, atLeast, distinct, type Question, type Skill } from './question.ts';
 import { COMMENT_TONES, REPLY_STRATEGY, REPLY_STYLE, settleMentions, tone } from './replies.ts';
-import { alsoPersona, aside, flag, list, number, text } from './setting.ts';
+import { flag, list, notInRunConfig, number, personaAndConfig, text } from './setting.ts';
 
 export const INSTAGRAM_ACCOUNT = account(
   instagramHandle,
@@ -29,7 +29,7 @@ export const metaIdentity = <Accounts extends object>(accounts: Accounts) => {
       run: undefined,
       from: ({ generatedPersona, personaBio }: Agent) => generatedPersona || personaBio,
     },
-    productDesc: alsoPersona(speaker.productDesc),
+    productDesc: personaAndConfig(speaker.productDesc),
   };
 };
 
@@ -68,15 +68,15 @@ export const instagram = asking(
     instagramSeedProfiles: list([], {
       clean: instagramHandle,
     }),
-    fbAccessToken: aside(text()),
-    igUserId: aside(text()),
+    fbAccessToken: notInRunConfig(text()),
+    igUserId: notInRunConfig(text()),
     instagramAutoWatch: flag(true),
     instagramAuthorCooldownDays: number(7),
     instagramMaxPostAgeDays: number(7),
     instagramWatchlistMax: number(30),
     ...REPLY_STYLE,
     commentLimitPerDay: perDay(PLATFORMS.instagram.replies),
-    commentsPerCycle: number(2, { most: 3 }),
+    commentsPerCycle: number(2, { max: 3 }),
     maxPagesPerCycle: number(18),
     maxPagesPerDay: number(300),
   },

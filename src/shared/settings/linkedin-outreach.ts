@@ -12,11 +12,11 @@ import {
   MESSAGES,
   PEOPLE_A_DAY,
   searchWords,
-  WHOM,
-  whomToReach,
+  TARGET_QUESTIONS,
+  targetingTexts,
 } from './outreach.ts';
 import { asking, type Skill } from './question.ts';
-import { aside, data, flag, list, number, text } from './setting.ts';
+import { data, flag, list, notInRunConfig, number, text } from './setting.ts';
 
 /** Limits for all agents of an account together. A Premium account does not raise them. */
 const {
@@ -32,7 +32,7 @@ export const linkedinOutreach = asking(
     ...identity({ linkedinHandle: LINKEDIN_ACCOUNT }),
     ...MESSAGES,
     dmTone: text('professional and personal'),
-    linkedinDiscoverySources: aside(list([], { from: linkedinSources })),
+    linkedinDiscoverySources: notInRunConfig(list([], { from: linkedinSources })),
     keywords: list(),
     postUrls: list(),
     peopleSearchUrls: list(),
@@ -59,10 +59,10 @@ export const linkedinOutreach = asking(
     miningCooldownMs: number(2 * HOUR),
     minFitScore: number(55),
     researchCacheDays: number(14),
-    maxPagesPerCycle: number(25, { least: 1, most: 100 }),
+    maxPagesPerCycle: number(25, { min: 1, max: 100 }),
   },
   {
-    ...WHOM,
+    ...TARGET_QUESTIONS,
     linkedinDiscoverySources: {
       step: 'targeting',
       id: 'ob-li-src',
@@ -158,7 +158,7 @@ export const linkedinOutreachSkill: Skill = {
   label: 'Outreach',
   about: 'Finds best-fit prospects and drafts safe first-touch outreach.',
   isBeta: true,
-  targeting: whomToReach(
+  targeting: targetingTexts(
     'Your agent looks for people matching this profile on LinkedIn, researches them (profile, posts, company), and drafts a personal invitation or message for you to review and send.',
     {
       noAddress: 'Please add your product or service URL.',

@@ -7,7 +7,7 @@ import { perDay } from './common.ts';
 import { account, identity } from './identity.ts';
 import { GITHUB, GITHUB_QUESTIONS, RESEARCH, RESEARCH_QUESTIONS, RESEARCH_STEP, topics } from './posts.ts';
 import { asking, atLeast, type Skill } from './question.ts';
-import { aside, data, flag, list, text } from './setting.ts';
+import { data, flag, list, notInRunConfig, text } from './setting.ts';
 
 export const LINKEDIN_ACCOUNT = account(
   linkedinName,
@@ -18,12 +18,12 @@ export const LINKEDIN_ACCOUNT = account(
   'Used to avoid commenting on your own posts.',
 );
 
-const speaker = identity({ linkedinHandle: aside(LINKEDIN_ACCOUNT) });
+const speaker = identity({ linkedinHandle: notInRunConfig(LINKEDIN_ACCOUNT) });
 
 export const linkedinPost = asking(
   {
     ...speaker,
-    productDesc: aside(speaker.productDesc),
+    productDesc: notInRunConfig(speaker.productDesc),
     topics: list(),
     postLimitPerDay: perDay(PLATFORMS['linkedin-post'].posts),
     ...GITHUB,

@@ -1,10 +1,10 @@
 // Settings of all agents that look for people and write to them, after the user's review.
 
-import { MOST_MESSAGES_A_DAY } from '../platforms.ts';
+import { MAX_MESSAGES_A_DAY } from '../platforms.ts';
 import type { IcpProfile, OnboardingConfig } from '../records/records.ts';
 import { draftsCap } from '../run-decisions.ts';
 import type { Check, Question, StepTexts } from './question.ts';
-import { aside, choice, data, number, text } from './setting.ts';
+import { choice, data, notInRunConfig, number, text } from './setting.ts';
 
 export const OUTREACH = {
   icpDescription: text(),
@@ -14,7 +14,7 @@ export const OUTREACH = {
 };
 
 export const MESSAGES = {
-  productUrl: aside(text()),
+  productUrl: notInRunConfig(text()),
   ...OUTREACH,
   dmTone: text('warm and direct'),
 };
@@ -24,7 +24,7 @@ export const MESSAGE_STYLE = { dmSignature: text(), dmExample: text() };
 export const LINK_MODE = choice(['earn', 'include']);
 
 /** The first question, and the last one before the limits. Questions for a single site come in between. */
-export const WHOM: Record<'productUrl' | 'icpDescription', Question> = {
+export const TARGET_QUESTIONS: Record<'productUrl' | 'icpDescription', Question> = {
   productUrl: {
     step: 'targeting',
     id: 'ob-dm-product-url',
@@ -80,9 +80,9 @@ export const PEOPLE_A_DAY: Question = {
   step: 'targeting',
   id: 'dm-goal',
   label: 'Daily outreach limit',
-  intro: `The most reviewed outreach items that go out in a day. Set it anywhere up to ${MOST_MESSAGES_A_DAY}. Drafting continues until your review queue is full, and sending stops once this agent reaches your number.`,
+  intro: `The most reviewed outreach items that go out in a day. Set it anywhere up to ${MAX_MESSAGES_A_DAY}. Drafting continues until your review queue is full, and sending stops once this agent reaches your number.`,
   start: 10,
-  range: [1, MOST_MESSAGES_A_DAY],
+  range: [1, MAX_MESSAGES_A_DAY],
   unit: 'people / day',
 };
 
@@ -93,7 +93,7 @@ const CLOSING =
 const MIN_NOTES = 20;
 export const saysEnough = (notes = ''): boolean => notes.trim().length >= MIN_NOTES;
 
-export const knowsWhom = ({ icpProfile, icpDescription }: OnboardingConfig) =>
+export const hasTargeting = ({ icpProfile, icpDescription }: OnboardingConfig) =>
   Boolean(icpProfile) || saysEnough(icpDescription);
 
 /** What the user wrote about the customer. Empty when the text was generated with the product's profile. */
@@ -104,7 +104,7 @@ export const ownNotes = ({ icpDescription = '', icpProfile }: OnboardingConfig):
  * Tidies what the user entered. A product address that was already analysed is not replaced by what is in the
  * field.
  */
-export const settleWhom = (
+export const tidyTargeting = (
   { productUrl, icpDescription = '', icpProfile }: OnboardingConfig,
   before: OnboardingConfig,
 ): Partial<OnboardingConfig> => ({
@@ -114,7 +114,7 @@ export const settleWhom = (
     : icpProfile?.expandedDescription || icpDescription.trim(),
 });
 
-export const whomToReach = (
+export const targetingTexts = (
   subtitle: string,
   refusals: { noAddress: string; noProfile: string },
   more: Check[] = [],
@@ -124,10 +124,10 @@ export const whomToReach = (
   closing: CLOSING,
   checks: [
     ({ productUrl }) => !productUrl?.trim() && refusals.noAddress,
-    (agent) => !knowsWhom(agent) && refusals.noProfile,
+    (agent) => !hasTargeting(agent) && refusals.noProfile,
     ...more,
   ],
-  settles: settleWhom,
+  settles: tidyTargeting,
 });
 
 export const ANALYZE_FIRST = {

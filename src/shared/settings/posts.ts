@@ -3,7 +3,7 @@
 import type { OnboardingConfig } from '../records/records.ts';
 import { entries } from './common.ts';
 import type { Question } from './question.ts';
-import { aside, choice, flag, text } from './setting.ts';
+import { choice, flag, notInRunConfig, text } from './setting.ts';
 
 /** A repository whose changes are the first choice of subject. */
 export const GITHUB = {
@@ -69,10 +69,10 @@ export const GITHUB_QUESTIONS: Record<keyof typeof GITHUB, Question> = {
 
 /** Settings for the research before a post is written. Runs read them from the agent. */
 export const RESEARCH = {
-  webResearchEnabled: aside(flag()),
-  researchGoal: aside(text()),
-  safeSearch: aside(flag(true)),
-  includeResearchUrl: aside(flag(true)),
+  webResearchEnabled: notInRunConfig(flag()),
+  researchGoal: notInRunConfig(text()),
+  safeSearch: notInRunConfig(flag(true)),
+  includeResearchUrl: notInRunConfig(flag(true)),
 };
 
 const researches = ({ webResearchEnabled }: OnboardingConfig) => webResearchEnabled === true;

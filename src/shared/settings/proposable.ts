@@ -3,7 +3,7 @@
 
 import { MODEL_SETTINGS } from '../ai-providers.ts';
 import { validTime } from '../day.ts';
-import { MOST_MESSAGES_A_DAY } from '../platforms.ts';
+import { MAX_MESSAGES_A_DAY } from '../platforms.ts';
 import { choice, flag, number, type SettingFacts, text } from './setting.ts';
 
 export const EVERY_AGENT: Record<string, SettingFacts> = {
@@ -11,8 +11,8 @@ export const EVERY_AGENT: Record<string, SettingFacts> = {
     // A model that writes "manual approval" means that the user wants to be asked.
     clean: (mode) => (mode === 'auto' ? mode : 'manual'),
   }),
-  postFreqHrs: number(4, { least: 0.25, most: 168 }),
-  reviewDraftCap: number(10, { least: 1, most: 50 }),
+  postFreqHrs: number(4, { min: 0.25, max: 168 }),
+  reviewDraftCap: number(10, { min: 1, max: 50 }),
   visionEnabled: flag(true),
   productMentionEnabled: flag(),
   dailyRunTime: text('', { clean: (time) => (validTime(time) ? time : '') }),
@@ -21,7 +21,7 @@ export const EVERY_AGENT: Record<string, SettingFacts> = {
 };
 
 /** Limits for numbers that can be set outside of the set-up. */
-export const RANGES: Partial<Record<string, [least: number, most: number]>> = {
+export const RANGES: Partial<Record<string, [min: number, max: number]>> = {
   postFreqHrs: [0.25, 168],
   postLimitPerDay: [1, 100],
   replyLimitPerDay: [1, 100],
@@ -30,7 +30,7 @@ export const RANGES: Partial<Record<string, [least: number, most: number]>> = {
   perSubredditPerDay: [1, 100],
   repliesPerSubredditPerDay: [1, 100],
   reviewDraftCap: [1, 50],
-  dailyProspectGoal: [1, MOST_MESSAGES_A_DAY],
+  dailyProspectGoal: [1, MAX_MESSAGES_A_DAY],
   prospectsPerCycle: [1, 20],
   dailyOutreachGoal: [1, 25],
   connectionRequestDailyCap: [1, 12],

@@ -33,7 +33,7 @@ interface Reading {
   isExact?: boolean;
 }
 
-const MOST_ENTRIES = 100;
+const MAX_ENTRIES = 100;
 
 /** Reads all settings that this kind of agent has. The caller decides which of them may be changed. */
 export function readProposed(
@@ -86,23 +86,22 @@ function flagIn(value: unknown, { isExact }: Required<Reading>): Read {
 }
 
 function numberIn(facts: Named, value: unknown, { isExact }: Required<Reading>): Read {
-  const [least, most] = rangeOf(facts, isExact);
+  const [min, max] = rangeOf(facts, isExact);
   const number = isExact
     ? typeof value === 'object' && value !== null
       ? NaN
       : Number(value)
     : Number.parseFloat((plain(value) ?? '').replace(/(\d),(?=\d{3}\b)/g, '$1'));
-  const reason =
-    most === Infinity ? `must be a number from ${least}` : `must be between ${least} and ${most}`;
+  const reason = max === Infinity ? `must be a number from ${min}` : `must be between ${min} and ${max}`;
   if (!Number.isFinite(number)) return { reason };
-  if (number < least || number > most) return { reason, nearest: number < least ? least : most };
-  return { value: isExact || !Number.isInteger(least) ? number : Math.trunc(number) };
+  if (number < min || number > max) return { reason, nearest: number < min ? min : max };
+  return { value: isExact || !Number.isInteger(min) ? number : Math.trunc(number) };
 }
 
-function rangeOf({ name, ask, least, most }: Named, isExact: boolean): readonly [number, number] {
-  const widest = RANGES[name] ?? [least ?? 1, most ?? Infinity];
+function rangeOf({ name, ask, min, max }: Named, isExact: boolean): readonly [number, number] {
+  const widest = RANGES[name] ?? [min ?? 1, max ?? Infinity];
   if (isExact) return widest;
-  return ask?.range ?? [widest[0], Math.min(widest[1], most ?? Infinity)];
+  return ask?.range ?? [widest[0], Math.min(widest[1], max ?? Infinity)];
 }
 
 function textIn({ name, options, clean, ask }: Named, value: unknown, { isExact }: Required<Reading>): Read {
@@ -130,7 +129,7 @@ function listIn(facts: Named, value: unknown, { agent, isExact }: Required<Readi
   if (!Array.isArray(given) || (isExact && !given.every((entry) => typeof entry === 'string'))) {
     return { reason: 'must be an array of strings' };
   }
-  const entries = withoutEmpty(given.map((entry) => plain(entry) ?? '')).slice(0, MOST_ENTRIES);
+  const entries = withoutEmpty(given.map((entry) => plain(entry) ?? '')).slice(0, MAX_ENTRIES);
   const { ask, clean = String, options } = facts;
   const choices = ask?.cards?.map((card) => card.value) ?? options;
   const understood = (entry: string) =>

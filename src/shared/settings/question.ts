@@ -61,7 +61,7 @@ export interface Question {
   tidy?(entries: string[], agent: OnboardingConfig): string[];
 
   /** Smallest and largest number. */
-  range?: [least: number, most: number];
+  range?: [min: number, max: number];
   unit?: string;
   warning?: { above: number; text: string };
   /** Other settings that change together with this one. */

@@ -11,19 +11,19 @@ import {
   MESSAGES,
   PEOPLE_A_DAY,
   searchWords,
-  WHOM,
-  whomToReach,
+  TARGET_QUESTIONS,
+  targetingTexts,
 } from './outreach.ts';
 import { asking, type Skill } from './question.ts';
 import { SUBREDDITS, subredditRows } from './reddit-reply.ts';
-import { alsoPersona, flag, list, number, persona, text } from './setting.ts';
+import { flag, list, number, persona, personaAndConfig, text } from './setting.ts';
 
 const speaker = identity({});
 
 export const redditDm = asking(
   {
     ...speaker,
-    productDesc: alsoPersona(speaker.productDesc),
+    productDesc: personaAndConfig(speaker.productDesc),
     redditUsername: persona(text('', { clean: redditAccount })),
     ...MESSAGES,
     ...MESSAGE_STYLE,
@@ -46,7 +46,7 @@ export const redditDm = asking(
     dmMaxWords: number(80),
   },
   {
-    ...WHOM,
+    ...TARGET_QUESTIONS,
     redditUsername: {
       step: 'targeting',
       id: 'ob-rd-dm-username',
@@ -111,7 +111,7 @@ export const redditDmSkill: Skill = {
   group: 'Reddit',
   label: 'DM Outreach',
   about: 'Mines Reddit threads for best-fit prospects and drafts personal DMs.',
-  targeting: whomToReach(
+  targeting: targetingTexts(
     'Your agent reads the threads and subreddits you choose, researches the people in them (posts, comments, karma), and drafts a personalized DM for you to review and send.',
     ANALYZE_FIRST,
     [

@@ -7,9 +7,9 @@ import { identity } from './identity.ts';
 import { asking, atLeast, distinct, type Skill } from './question.ts';
 import { redditThread } from './reddit-dm.ts';
 import { REDDIT_ACCOUNT, SUBREDDITS } from './reddit-reply.ts';
-import { aside, list, number, text } from './setting.ts';
+import { list, notInRunConfig, number, text } from './setting.ts';
 
-const MOST_SUBREDDITS = 8;
+const MAX_SUBREDDITS = 8;
 
 export const redditPost = asking(
   {
@@ -21,9 +21,9 @@ export const redditPost = asking(
     keywords: list(),
     linkedRedditDmAgentId: text(),
     replyTone: text('helpful and candid'),
-    postLimitPerDay: aside(perDay(PLATFORMS['reddit-post'].posts)),
-    redditPostDraftsPerRun: number(2, { least: 1, most: 2 }),
-    redditPostCooldownDays: number(7, { least: 7 }),
+    postLimitPerDay: notInRunConfig(perDay(PLATFORMS['reddit-post'].posts)),
+    redditPostDraftsPerRun: number(2, { min: 1, max: 2 }),
+    redditPostCooldownDays: number(7, { min: 7 }),
   },
   {
     subreddits: {
@@ -33,7 +33,7 @@ export const redditPost = asking(
       remark: '3 to 8, comma-separated',
       look: 'line',
       placeholder: 'SaaS, SideProject, Entrepreneur',
-      tidy: (names) => distinct(names).slice(0, MOST_SUBREDDITS),
+      tidy: (names) => distinct(names).slice(0, MAX_SUBREDDITS),
       wants: 'the name of a subreddit',
     },
     productUrl: {

@@ -53,9 +53,9 @@ export const redditReply = asking(
         brandMentionMode || (productMentionEnabled === true && 'relevant'),
     },
     commentLimitPerDay: perDay(PLATFORMS['reddit-reply'].replies),
-    commentsPerCycle: number(3, { least: 1 }),
-    perSubredditPerDay: number(3, { least: 1 }),
-    repliesPerSubredditPerDay: number(5, { least: 1 }),
+    commentsPerCycle: number(3, { min: 1 }),
+    perSubredditPerDay: number(3, { min: 1 }),
+    repliesPerSubredditPerDay: number(5, { min: 1 }),
   },
   {
     subreddits: { ...subredditRows('rd-subreddits-list'), sortable: true },

@@ -13,11 +13,11 @@ export interface SettingFacts<Value = unknown> {
   run?: 'persona' | 'both' | 'no';
 
   /**
-   * Limits. A run replaces numbers outside of them by the nearest limit. Without `least`, a negative number
+   * Limits. A run replaces numbers outside of them by the nearest limit. Without `min`, a negative number
    * counts as unset.
    */
-  least?: number;
-  most?: number;
+  min?: number;
+  max?: number;
   /** A stored 0 is a valid value. Otherwise it counts as unset. */
   zero?: true;
   /** The allowed values. Anything else counts as unset. */
@@ -70,11 +70,11 @@ export const data = <Value>(unset: Value, more?: More): SettingFacts<Value> => (
 });
 
 /** A setting that is not part of a run's configuration. */
-export const aside = <Value>(setting: SettingFacts<Value>) => marked(setting, 'no');
+export const notInRunConfig = <Value>(setting: SettingFacts<Value>) => marked(setting, 'no');
 /** A setting that is part of the persona: who the agent speaks as. */
 export const persona = <Value>(setting: SettingFacts<Value>) => marked(setting, 'persona');
 /** Like `persona`, but also part of the run's configuration. */
-export const alsoPersona = <Value>(setting: SettingFacts<Value>) => marked(setting, 'both');
+export const personaAndConfig = <Value>(setting: SettingFacts<Value>) => marked(setting, 'both');
 
 /** Keeps `run` as a literal type, from which the type of a run's configuration is derived. */
 function marked<Value, const Run extends 'no' | 'persona' | 'both'>(
@@ -108,12 +108,12 @@ function meant(setting: SettingFacts, stored: unknown): unknown {
   }
 }
 
-function numberOf({ least, most = Infinity, zero }: SettingFacts, stored: unknown): number | undefined {
+function numberOf({ min, max = Infinity, zero }: SettingFacts, stored: unknown): number | undefined {
   const number = stored === null || stored === '' ? NaN : Number(stored);
-  if (!Number.isFinite(number) || (number === 0 && !zero) || (number < 0 && least === undefined)) {
+  if (!Number.isFinite(number) || (number === 0 && !zero) || (number < 0 && min === undefined)) {
     return undefined;
   }
-  return Math.min(Math.max(number, least ?? 0), most);
+  return Math.min(Math.max(number, min ?? 0), max);
 }
 
 const cleaned = ({ clean }: SettingFacts, stored: unknown[]) =>

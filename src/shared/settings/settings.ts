@@ -20,7 +20,7 @@ import { xFeed, xPost, xPostSkill, xReply, xReplySkill } from './x.ts';
 import { xDm, xDmSkill } from './x-dm.ts';
 
 export { NEW_AGENT } from './not-asked.ts';
-export { knowsWhom, ownNotes } from './outreach.ts';
+export { hasTargeting, ownNotes } from './outreach.ts';
 export type { AskingStep, Card, Paragraph, Question, Skill, StepTexts } from './question.ts';
 export { PROPOSED_TONES, type ReplyTone } from './replies.ts';
 export type * from './run-config.ts';

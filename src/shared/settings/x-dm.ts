@@ -10,16 +10,16 @@ import {
   MESSAGES,
   PEOPLE_A_DAY,
   searchWords,
-  WHOM,
-  whomToReach,
+  TARGET_QUESTIONS,
+  targetingTexts,
 } from './outreach.ts';
 import { asking, type Skill } from './question.ts';
-import { aside, flag, list, number, text } from './setting.ts';
+import { flag, list, notInRunConfig, number, text } from './setting.ts';
 import { X_ACCOUNT } from './x.ts';
 
 export const xDm = asking(
   {
-    ...identity({ ...X_ACCOUNT, twitterPremium: aside(X_ACCOUNT.twitterPremium) }),
+    ...identity({ ...X_ACCOUNT, twitterPremium: notInRunConfig(X_ACCOUNT.twitterPremium) }),
     ...MESSAGES,
     ...MESSAGE_STYLE,
     productUrl: text(),
@@ -29,18 +29,18 @@ export const xDm = asking(
     linkMode: LINK_MODE,
     engageBeforeMessaging: flag(),
     followQualifiedProspects: flag(),
-    linkedTwitterReplyAgentId: aside(text()),
+    linkedTwitterReplyAgentId: notInRunConfig(text()),
     dailyProspectGoal: number(10),
     prospectsPerCycle: number(3),
     minFitScore: number(45),
     researchCacheDays: number(14),
     maxPagesPerCycle: number(35),
-    maxPagesPerDay: number(70, { most: 70 }),
+    maxPagesPerDay: number(70, { max: 70 }),
     dmMaxChars: number(900),
     dmMaxWords: number(80),
   },
   {
-    ...WHOM,
+    ...TARGET_QUESTIONS,
     engageBeforeMessaging: {
       step: 'targeting',
       id: 'ob-x-engage',
@@ -75,7 +75,7 @@ export const xDmSkill: Skill = {
   group: 'Twitter / X',
   label: 'DM Outreach',
   about: 'Finds, scores, and drafts DMs to your best-fit prospects.',
-  targeting: whomToReach(
+  targeting: targetingTexts(
     'Your agent searches X for people matching this profile, researches them (bio, posts, website, followers), and drafts a personalized DM for you to review and send.',
     ANALYZE_FIRST,
   ),

@@ -2,14 +2,14 @@
 
 import { readFileSync, rmSync } from 'node:fs';
 import type { SecretBox } from '../../platform/platform.ts';
-import { quietly } from '../../shared/shared.ts';
+import { tryOrLog } from '../../shared/shared.ts';
 import { writeWhole } from '../../store/store.ts';
 
 export function createSessionFile(file: string, secrets: SecretBox) {
   /** The token; undefined until the file has been read. */
   let known: string | null | undefined;
 
-  const remove = () => quietly('end of a session on disk', () => rmSync(file, { force: true }));
+  const remove = () => tryOrLog('end of a session on disk', () => rmSync(file, { force: true }));
 
   return {
     token(): string | null {
@@ -38,6 +38,6 @@ function read(file: string, secrets: SecretBox): string | null {
   }
   // Earlier versions stored the token as plain text. It contains dots, which an encrypted text never does.
   if (!content.includes('.')) return secrets.open(content);
-  if (secrets.available) quietly('session on disk', () => writeWhole(file, secrets.seal(content)));
+  if (secrets.available) tryOrLog('session on disk', () => writeWhole(file, secrets.seal(content)));
   return content;
 }

@@ -2,7 +2,7 @@
 // contain what the user or a contact wrote.
 
 import { randomUUID } from 'node:crypto';
-import { quietly } from '../../shared/shared.ts';
+import { tryOrLog } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import { readJson, writeJson } from '../../store/store.ts';
 import type { Backend } from './backend.ts';
@@ -50,7 +50,7 @@ export function createUsage(
 
   return {
     track(event, properties = {}) {
-      quietly('usage', () => {
+      tryOrLog('usage', () => {
         if (!token()) return;
         const entry = {
           id: randomUUID(),
@@ -68,7 +68,7 @@ export function createUsage(
     },
     /** Drops events that were not sent yet, so that they are not sent under another account. */
     forget() {
-      quietly('usage', () => queue().length > 0 && save([]));
+      tryOrLog('usage', () => queue().length > 0 && save([]));
     },
   };
 }

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { type CommentOptions, type Comments, demandNoComment, findAmongComments } from '../comments.ts';
+import { assertNoComment, type CommentOptions, type Comments, findAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, readEditor, type WritingWay } from '../editor.ts';
 import { lettersOf, plainCharacters } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
@@ -29,7 +29,7 @@ export async function executeComment(
   await openPost(page, url);
   // Reels show comments only next to the comment box.
   const box = await openBox(page);
-  await demandNoComment(page, comments, options);
+  await assertNoComment(page, comments, options);
   const text = plainCharacters(outgoing.text, { dashes: true });
   // In this box, the key for a line break sends the text.
   const ways: WritingWay[] = text.includes('\n') ? ['paste'] : ['insert', 'type', 'paste'];

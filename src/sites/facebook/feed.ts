@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
-import { CUT, excerpt, textWeight } from '../../shared/shared.ts';
+import { CUT_MARK, excerpt, textWeight } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readSettled, waitForElement } from '../settled.ts';
@@ -31,7 +31,7 @@ export interface ShownPost {
 const LOAD_MS = 45_000;
 const FEED_MS = 12_000;
 const ENOUGH_POSTS = 8;
-const MOST_REELS = 12;
+const MAX_REELS = 12;
 const REELS = 'a[href*="/reel/"]';
 
 export interface ReadOptions {
@@ -97,7 +97,7 @@ export async function readReels(page: Page): Promise<FacebookPost[] | undefined>
       text: excerpt(text.trim(), 400),
     });
   }
-  return [...reels.values()].slice(0, MOST_REELS);
+  return [...reels.values()].slice(0, MAX_REELS);
 }
 
 /** Opens a page that every logged-in user can load. So if it does not load, this counts as a login page. */
@@ -128,7 +128,7 @@ async function readWhileScrolling(
   const hasEnough = () => [...posts.values()].filter((post) => !isKnown(post)).length >= ENOUGH_POSTS;
   for (let step = 0; step < steps && !hasEnough(); step++) {
     const shown = await readSettled(page, readShownPosts).catch(() => []);
-    for (const post of shown.flatMap((post) => understand(post) ?? [])) {
+    for (const post of shown.flatMap((post) => parsePost(post) ?? [])) {
       if (!posts.has(post.permalink)) posts.set(post.permalink, post);
     }
     await scroll(page, scrolling);
@@ -151,9 +151,9 @@ const SHORTEST_TEXT = 40;
 const LONGEST_TEXT = 600;
 
 /** Extracts the post from its raw content; undefined when it has no text or cannot be commented on. */
-export function understand({ message, blocks, links }: ShownPost): FacebookPost | undefined {
+export function parsePost({ message, blocks, links }: ShownPost): FacebookPost | undefined {
   const written = textWeight(message) < SHORTEST_MESSAGE ? longest(blocks.filter(isSentence)) : message;
-  const text = excerpt(written.replace(/(…|\.{3})?\s*see more$/i, CUT).trim(), LONGEST_TEXT);
+  const text = excerpt(written.replace(/(…|\.{3})?\s*see more$/i, CUT_MARK).trim(), LONGEST_TEXT);
   const permalink = links.map(({ url }) => permalinkOf(url)).find((url) => url !== undefined);
   if (textWeight(text) < SHORTEST_TEXT || !permalink) return undefined;
   const author = links.find(({ url, text }) => isName(text) && isPerson(url))?.text;

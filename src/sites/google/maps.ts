@@ -28,7 +28,7 @@ interface ShownCard {
 }
 
 const READ_MS = 10_000;
-const MOST_CARDS = 40;
+const MAX_CARDS = 40;
 const SNIPPET_LINES = 6;
 const LONGEST_SNIPPET = 300;
 const LONGEST_CATEGORY = 60;
@@ -38,7 +38,7 @@ export const mapsSearchUrl = (query: string) =>
 
 /** The businesses that the list shows so far. */
 export async function scrapeMapsCards(page: Page): Promise<MapsCard[]> {
-  const cards = await withCdpTimeout(() => readPage(page, readCards, MOST_CARDS), READ_MS, 'read page');
+  const cards = await withCdpTimeout(() => readPage(page, readCards, MAX_CARDS), READ_MS, 'read page');
   return cards.flatMap((card) => cardOf(card) ?? []);
 }
 
@@ -54,8 +54,8 @@ const scrollList: Action<[], void> = {
   },
 };
 
-function readCards(dom: Dom, most: number): ShownCard[] {
-  const links = dom.findAll('a[href*="/maps/place/"]').slice(0, most) as HTMLAnchorElement[];
+function readCards(dom: Dom, max: number): ShownCard[] {
+  const links = dom.findAll('a[href*="/maps/place/"]').slice(0, max) as HTMLAnchorElement[];
   return links.flatMap((link) => {
     const card = (link.closest('[jsaction]') ?? link).parentElement;
     if (!card) return [];

@@ -5,9 +5,9 @@ import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf, normHandle } from '../../shared/shared.ts';
 import {
+  assertNoComment,
   type CommentOptions,
   type Comments,
-  demandNoComment,
   findAmongComments,
   type ShownComment,
 } from '../comments.ts';
@@ -34,7 +34,7 @@ export async function executeComment(
   options: CommentOptions,
 ): Promise<void> {
   await show(page, url);
-  await demandNoComment(page, comments, options);
+  await assertNoComment(page, comments, options);
   const box = await openBox(page);
   const text = plainCharacters(outgoing.text, { dashes: true });
   try {

@@ -40,7 +40,7 @@ export async function isUnreachable(page: Page): Promise<boolean> {
  * Resolves to undefined when a page cannot be read. Only a `RateLimitError` is thrown, since the account
  * should rest then.
  */
-export async function orNothing<T>(read: () => Promise<T>): Promise<T | undefined> {
+export async function undefinedIfUnreadable<T>(read: () => Promise<T>): Promise<T | undefined> {
   try {
     return await read();
   } catch (error) {

@@ -8,7 +8,7 @@ import { waitFor } from '../polling.ts';
 import { readSettled, waitForElement } from '../settled.ts';
 import { personAt } from './addresses.ts';
 import { compactNumber } from './counts.ts';
-import { isLoginPage, open, orNothing } from './navigation.ts';
+import { isLoginPage, open, undefinedIfUnreadable } from './navigation.ts';
 
 export interface InstagramPost {
   caption: string;
@@ -36,11 +36,11 @@ const POST_MS = 8000;
 
 /** The post; undefined when it cannot be read, or when the site asks for a login. */
 export function readPost(page: Page, url: string): Promise<InstagramPost | undefined> {
-  return orNothing(async () => {
+  return undefinedIfUnreadable(async () => {
     await open(page, url, 2000);
     if (isLoginPage(page)) return undefined;
     await waitForElement(page, 'meta[property="og:description"]');
-    const read = async () => understand({ url, ...(await readSettled(page, readFacts)) });
+    const read = async () => parsePost({ url, ...(await readSettled(page, readFacts)) });
     // The post appears later than its description. Until then, many pages contain no time.
     const isDrawn = async () => {
       const post = await read();
@@ -54,7 +54,7 @@ const COUNT = String.raw`[\d.,]+\s?[KMB]?`;
 const COUNTS = new RegExp(`(${COUNT})\\s+likes?,\\s*(${COUNT})\\s+comments?`, 'i');
 const AUTHOR = new RegExp(`^(?:${COUNT}\\s+likes?,\\s*${COUNT}\\s+comments?\\s+-\\s+)?(\\S+)\\s+on\\s`, 'i');
 
-export function understand({ url, links, description, title, data, times }: PostFacts): InstagramPost {
+export function parsePost({ url, links, description, title, data, times }: PostFacts): InstagramPost {
   const [, quoted] = /:\s*"(.*)$/s.exec(description) ?? [];
   const [, likes, comments] = COUNTS.exec(description) ?? [];
   const author =

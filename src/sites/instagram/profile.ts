@@ -8,7 +8,7 @@ import { readSettled } from '../settled.ts';
 import { personAt, profileUrl } from './addresses.ts';
 import { compactNumber } from './counts.ts';
 import { type GridPost, readGrid } from './grid.ts';
-import { isLoginPage, open, orNothing } from './navigation.ts';
+import { isLoginPage, open, undefinedIfUnreadable } from './navigation.ts';
 
 export interface InstagramProfile {
   /** The name in the heading of the page. */
@@ -31,7 +31,7 @@ export const GONE = /page isn.t available|user not found/i;
 
 /** The profile; undefined when it cannot be read, `login` when the site asks for a login. */
 export function readProfile(page: Page, handle: string): Promise<InstagramProfile | 'login' | undefined> {
-  return orNothing(async () => {
+  return undefinedIfUnreadable(async () => {
     await open(page, profileUrl(handle), 2500);
     if (isLoginPage(page)) return 'login';
     const read = async (): Promise<InstagramProfile> => {

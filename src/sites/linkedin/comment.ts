@@ -3,9 +3,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import {
+  assertNoComment,
   type CommentOptions,
   type Comments,
-  demandNoComment,
   findAmongComments,
   type ShownComment,
 } from '../comments.ts';
@@ -15,7 +15,7 @@ import { type Outgoing, SendError } from '../outgoing.ts';
 import type { Sighting } from '../own-list.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import { demandLogin, navigate } from './navigation.ts';
+import { assertLoggedIn, navigate } from './navigation.ts';
 
 const EDITORS = [
   'div[role="textbox"].ql-editor',
@@ -23,7 +23,7 @@ const EDITORS = [
   '[role="textbox"][aria-label*="Text editor" i]',
   'div.tiptap.ProseMirror[role="textbox"]',
 ];
-const MOST_CLICKS = 6;
+const MAX_CLICKS = 6;
 const TELLING_WORDS = 30;
 const MOST_OF_THEM = 0.7;
 
@@ -35,8 +35,8 @@ export async function executeComment(
   options: CommentOptions,
 ): Promise<void> {
   await navigate(page, postUrl, { settleMs: 3500 });
-  demandLogin(page);
-  await demandNoComment(page, comments, options);
+  assertLoggedIn(page);
+  await assertNoComment(page, comments, options);
   const editor = await openCommentBox(page);
   try {
     // The editor ignores text that is inserted all at once.
@@ -68,7 +68,7 @@ export async function executeComment(
 /** Reloads the post and looks for a comment of the account below it. */
 export async function findComment(page: Page, postUrl: string, text: string, own: string): Promise<Sighting> {
   await navigate(page, postUrl);
-  demandLogin(page);
+  assertLoggedIn(page);
   return findAmongComments(page, comments, own, text);
 }
 
@@ -116,7 +116,7 @@ async function openCommentBox(page: Page): Promise<Editor> {
   for (let clicks = 0; ; clicks++) {
     const editor = await findElement(page, pickEditor, EDITORS);
     if (editor) return editor;
-    if (clicks === MOST_CLICKS) throw new SendError('Comment box not found', 'no-composer');
+    if (clicks === MAX_CLICKS) throw new SendError('Comment box not found', 'no-composer');
     const opener = await findElement(page, findOpener);
     await opener?.evaluate((button) => {
       button.scrollIntoView({ block: 'center', behavior: 'instant' });

@@ -19,25 +19,25 @@ const COMMENTS = [
 const SHORTEST_COMMENT = 20;
 
 /** Opens the post and reads who takes part. The author comes first. */
-export async function readPostPeople(page: Page, url: string, most: number): Promise<Participant[]> {
+export async function readPostPeople(page: Page, url: string, max: number): Promise<Participant[]> {
   await visit(page, url);
-  return readParticipants(page, '', most);
+  return readParticipants(page, '', max);
 }
 
 /** Like `readPostPeople`, but in the search results, for a post whose address is not known. */
 export async function readCommenters(
   page: Page,
   post: LinkedInSearchPost,
-  most: number,
+  max: number,
 ): Promise<Participant[]> {
-  const people = await readParticipants(page, post.text.slice(0, 60), most);
+  const people = await readParticipants(page, post.text.slice(0, 60), max);
   if (people.length > 0 || !post.profileUrl) return people;
   // The post may no longer be in the list, but its author is known.
   const { profileUrl, author, text } = post;
   return [{ role: 'author', profileUrl, name: author, headline: '', hook: excerpt(text, 1200) }];
 }
 
-async function readParticipants(page: Page, opening: string, most: number): Promise<Participant[]> {
+async function readParticipants(page: Page, opening: string, max: number): Promise<Participant[]> {
   for (const control of ['comments', 'more']) {
     await actOnPage(page, showComments, { opening, control, rows: POST_ROWS });
     await pause(1800 + Math.random() * 1500);
@@ -48,7 +48,7 @@ async function readParticipants(page: Page, opening: string, most: number): Prom
     rows: POST_ROWS,
     texts: POST_TEXTS,
   });
-  return found ? participantsIn(found, most) : [];
+  return found ? participantsIn(found, max) : [];
 }
 
 interface Discussion {
@@ -62,7 +62,7 @@ interface Said {
   headline: string;
 }
 
-export function participantsIn({ author, comments }: Discussion, most: number): Participant[] {
+export function participantsIn({ author, comments }: Discussion, max: number): Participant[] {
   const people = new Map<string, Participant>();
   const add = ({ links, text, headline }: Said, role: Participant['role']) => {
     // The first link is the author of the comment. The next ones are people whom they mention.
@@ -79,7 +79,7 @@ export function participantsIn({ author, comments }: Discussion, most: number): 
     });
   };
   add(author, 'author');
-  for (const comment of comments.filter(({ text }) => textWeight(text) >= SHORTEST_COMMENT).slice(0, most)) {
+  for (const comment of comments.filter(({ text }) => textWeight(text) >= SHORTEST_COMMENT).slice(0, max)) {
     add(comment, 'commenter');
   }
   return [...people.values()];

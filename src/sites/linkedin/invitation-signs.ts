@@ -22,7 +22,7 @@ export const forgetNotices = (page: Page): Promise<void> => actOnPage(page, forg
  * What the page shows after the click on `button`. Waits until the result is clear. `field` contained the
  * note.
  */
-export async function seeWhatBecomes(
+export async function waitForInviteResult(
   page: Page,
   button: ElementHandle<Element>,
   field: string,

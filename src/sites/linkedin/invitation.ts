@@ -15,8 +15,8 @@ import {
   isInviteShellUrl,
   SEND_INVITE,
 } from './controls.ts';
-import { forgetNotices, seeWhatBecomes, watchNotices } from './invitation-signs.ts';
-import { demandPlace, navigate } from './navigation.ts';
+import { forgetNotices, waitForInviteResult, watchNotices } from './invitation-signs.ts';
+import { assertPlace, navigate } from './navigation.ts';
 import {
   click,
   clickLinkedInConnect,
@@ -27,7 +27,7 @@ import {
   readTopCard,
 } from './top-card.ts';
 
-export const MOST_IN_NOTE = 200;
+export const MAX_IN_NOTE = 200;
 const DIALOG = { within: ['[role="dialog"]'], all: true, controls: 'button' };
 /** The dialog with the note. The page also contains other dialogs that are not visible. */
 const NOTE_DIALOG = { ...DIALOG, within: ['[role="dialog"]:has(textarea)'] };
@@ -40,8 +40,8 @@ export async function sendInvitation(
   outgoing: Outgoing,
 ): Promise<SentMessage> {
   const text = outgoing.text.trim();
-  if (!text || text.length > MOST_IN_NOTE) {
-    throw new SendError(`LinkedIn connection notes must be 1 to ${MOST_IN_NOTE} characters`, 'length');
+  if (!text || text.length > MAX_IN_NOTE) {
+    throw new SendError(`LinkedIn connection notes must be 1 to ${MAX_IN_NOTE} characters`, 'length');
   }
   const sent = { finalText: text, conversationUrl: profileUrl };
   await openProfile(page, profileUrl);
@@ -56,7 +56,7 @@ export async function sendInvitation(
   if (!button) throw new SendError('LinkedIn invitation Send button was unavailable', 'not-submitted');
   await watchNotices(page);
   try {
-    demandPlace(page, placeOf(page, profile));
+    assertPlace(page, placeOf(page, profile));
     await outgoing.release();
   } catch (error) {
     await emptyEditor(page, field).catch(() => {});
@@ -64,7 +64,7 @@ export async function sendInvitation(
   }
   try {
     await click(button);
-    const signals = await seeWhatBecomes(page, button, NOTE_FIELD);
+    const signals = await waitForInviteResult(page, button, NOTE_FIELD);
     const { verdict } = classifyInviteConfirmation(signals);
     if (verdict === 'confirmed') return sent;
     return await lookAgain(page, signals, sent, card?.name);

@@ -7,7 +7,7 @@ export { feedUrl, postIdFromUrl } from './addresses.ts';
 export { executeComment, findComment, showsPost, takesComments } from './comment.ts';
 export { openConversation } from './conversation.ts';
 export { type Participant, readCommenters, readPostPeople } from './discussions.ts';
-export { MOST_IN_NOTE, openNote, sendInvitation } from './invitation.ts';
+export { MAX_IN_NOTE, openNote, sendInvitation } from './invitation.ts';
 export {
   isLoginPage,
   isObjection,

@@ -69,15 +69,15 @@ export async function visit(page: Page, url: string, { isAwaited = false } = {})
   if (isLoginPage(page) && /\/checkpoint\/(?!lg\/)/.test(page.url())) {
     throw new RestrictionError((await readRestriction(page)) ?? 'checkpoint');
   }
-  demandLogin(page);
+  assertLoggedIn(page);
   if (isAwaited) return;
   const place = page.url();
   await pause(6000 + Math.random() * 11_000);
-  demandPlace(page, place);
+  assertPlace(page, place);
 }
 
 /** Throws when another page is open now, since the user may have clicked on something in the meantime. */
-export function demandPlace(page: Page, place: string): void {
+export function assertPlace(page: Page, place: string): void {
   const pathOf = (url: string) => new URL(url).pathname.replace(/\/+$/, '').toLowerCase();
   if (pathOf(page.url()) === pathOf(place)) return;
   throw new SendError('The page was taken elsewhere meanwhile. Nothing was done there.', 'other-page');
@@ -86,14 +86,14 @@ export function demandPlace(page: Page, place: string): void {
 /** Opens the feed, where posts are written. */
 export async function openFeed(page: Page): Promise<void> {
   await navigate(page, feedUrl, { timeout: 45_000, settleMs: 4000 });
-  demandLogin(page);
+  assertLoggedIn(page);
 }
 
 export function isLoginPage(page: Page): boolean {
   return isLoginAddress(page.url(), LOGGED_OUT_PATHS);
 }
 
-export function demandLogin(page: Page): void {
+export function assertLoggedIn(page: Page): void {
   if (isLoginPage(page)) throw new SendError('Not logged in to LinkedIn', 'login_required');
 }
 

@@ -29,9 +29,9 @@ export interface ListedPerson {
   lines: string[];
 }
 
-const MOST_FOUND = 12;
+const MAX_FOUND = 12;
 const CONNECTIONS = 40;
-const MOST_STEPS = 14;
+const MAX_STEPS = 14;
 const MORE_MS = 4000;
 
 const RESULT_ROW =
@@ -44,7 +44,7 @@ export async function searchPeople(page: Page, url: string): Promise<FoundPerson
     await actOnPage(page, scrollDown, by);
     await pause(1400 + Math.random() * 900);
   }
-  return peopleIn(await readPage(page, readRows, RESULT_ROW)).slice(0, MOST_FOUND);
+  return peopleIn(await readPage(page, readRows, RESULT_ROW)).slice(0, MAX_FOUND);
 }
 
 /**
@@ -56,7 +56,7 @@ export async function readConnections(
 ): Promise<{ people: FoundPerson[]; start: number; nextOffset: number }> {
   await visit(page, connectionsUrl);
   let found: FoundPerson[] = [];
-  for (let step = 0; step < MOST_STEPS; step++) {
+  for (let step = 0; step < MAX_STEPS; step++) {
     await actOnPage(page, scrollDown, 1400);
     await pause(1200 + Math.random() * 700);
     // Wait for more rows. If the list loads slowly, it would seem to end here, and would be read from the

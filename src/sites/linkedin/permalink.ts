@@ -8,7 +8,7 @@ import { waitFor } from '../polling.ts';
 import { POST_URN, permalink, postUrl } from './addresses.ts';
 import { type LinkedInSearchPost, POST_ROWS, POST_TEXTS, scrollDown } from './results.ts';
 
-const MOST_STEPS = 8;
+const MAX_STEPS = 8;
 const STEP = 700;
 const NEEDLE = 40;
 
@@ -45,7 +45,7 @@ export async function resolvePermalink(
 }
 
 async function findRow(page: Page, needle: string, slug: string): Promise<Found> {
-  for (let step = 0; step < MOST_STEPS; step++) {
+  for (let step = 0; step < MAX_STEPS; step++) {
     const wanted = { needle, slug, postUrn: POST_URN, rows: POST_ROWS, texts: POST_TEXTS };
     const found = await actOnPage(page, openMenu, wanted);
     if (found.state !== 'missing') return found;

@@ -10,7 +10,7 @@ import { type Action, actOnPage, type Dom, findElement, readPage } from '../page
 import { waitFor } from '../polling.ts';
 import { isSameText } from '../same-text.ts';
 import { permalink, siteUrl } from './addresses.ts';
-import { demandLogin } from './navigation.ts';
+import { assertLoggedIn } from './navigation.ts';
 import { attachPicture } from './picture.ts';
 import { readProfile } from './profile.ts';
 
@@ -79,7 +79,7 @@ export async function findPost(page: Page, slug: string, text: string): Promise<
 async function openComposer(page: Page): Promise<void> {
   const isOpen = await waitFor(() => actOnPage(page, clickOpener, OPENERS), { ms: 10_500, everyMs: 1500 });
   if (isOpen) return pause(2500);
-  demandLogin(page);
+  assertLoggedIn(page);
   const title = await page.title().catch(() => '');
   throw new SendError(`Start a post button not found (url: ${page.url()}, title: "${title}")`, 'no-composer');
 }

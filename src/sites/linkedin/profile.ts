@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { siteUrl } from './addresses.ts';
-import { demandPlace, visit } from './navigation.ts';
+import { assertPlace, visit } from './navigation.ts';
 import { POST_TEXTS } from './results.ts';
 import { openProfile, type ProfileActionState, readProfileActionState } from './top-card.ts';
 
@@ -34,23 +34,23 @@ export interface LinkedInCompany {
   url: string;
 }
 
-const MOST_SCROLLS = 6;
-const LEAST_SCROLLS = 3;
-const MOST_POSTS = 3;
+const MAX_SCROLLS = 6;
+const MIN_SCROLLS = 3;
+const MAX_POSTS = 3;
 
 export async function readProfile(page: Page, url: string): Promise<LinkedInProfile> {
   await openProfile(page, url);
   const place = page.url();
-  for (let scrolls = 1; scrolls <= MOST_SCROLLS; scrolls++) {
+  for (let scrolls = 1; scrolls <= MAX_SCROLLS; scrolls++) {
     await actOnPage(page, scrollOn);
     await pause(600 + Math.random() * 500);
-    if (scrolls >= LEAST_SCROLLS && (await readPage(page, hasExperience).catch(() => false))) break;
+    if (scrolls >= MIN_SCROLLS && (await readPage(page, hasExperience).catch(() => false))) break;
   }
   await actOnPage(page, scrollBack);
   await pause(400 + Math.random() * 400);
   const written = await readPage(page, readProfileLines, POST_TEXTS);
   const state = await readProfileActionState(page);
-  demandPlace(page, place);
+  assertPlace(page, place);
   return { ...profileIn(written), profileUrl: place, ...state };
 }
 
@@ -124,7 +124,7 @@ export function profileIn(page: ProfileLines): Written {
         .replace(/\. Click.*$/, '')
         .slice(0, 120),
     companyUrl: slug ? `${siteUrl}company/${slug}/` : '',
-    posts: [...new Set(page.posts)].slice(0, MOST_POSTS).map((post) => post.slice(0, 500)),
+    posts: [...new Set(page.posts)].slice(0, MAX_POSTS).map((post) => post.slice(0, 500)),
     tenure: duration.split('·').at(-1)?.trim() ?? '',
     roleDesc: (job.slice(2).find((line) => line.length > 40 && !line.includes('·')) ?? '').slice(0, 400),
   };

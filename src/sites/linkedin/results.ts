@@ -8,7 +8,7 @@ import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts
 import { contentSearchUrl, POST_URN, postIdFromUrl, postUrl } from './addresses.ts';
 import { navigate } from './navigation.ts';
 
-const MOST_PASSES = 6;
+const MAX_PASSES = 6;
 const WANTED_POSTS = 20;
 const STEP = 900;
 
@@ -45,7 +45,7 @@ export async function searchPosts(
 ): Promise<LinkedInSearchPost[]> {
   await navigate(page, contentSearchUrl(keywords), { settleMs: 4000 });
   const found = new Map<string, LinkedInSearchPost>();
-  for (let pass = 1; pass <= MOST_PASSES && found.size < WANTED_POSTS; pass++) {
+  for (let pass = 1; pass <= MAX_PASSES && found.size < WANTED_POSTS; pass++) {
     const before = found.size;
     for (const row of await readPage(page, readResults, POST_URN, POST_ROWS, POST_TEXTS)) {
       const post = postOf(row);

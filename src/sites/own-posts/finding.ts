@@ -4,7 +4,7 @@
 import type { Page } from 'puppeteer-core';
 import { type Iso, type Ms, normHandle } from '../../shared/shared.ts';
 import { SendError } from '../outgoing.ts';
-import { lookThrough, type OwnList, type Sighting } from '../own-list.ts';
+import { findInOwnList, type OwnList, type Sighting } from '../own-list.ts';
 import { isSameText, wordsOf } from '../same-text.ts';
 import {
   type OwnPostSite,
@@ -32,7 +32,7 @@ export interface FoundPost {
 export async function findOwnPost(page: Page, sought: Sought): Promise<Sighting<FoundPost>> {
   const list = ownRows(page, sought, profileAddress);
   const isIt = ({ row }: OwnRow) => !row.replyingTo?.length && isSameText(sought.text, row.text);
-  return wordsOf(sought.text) ? placeOf(await lookThrough(page, list, isIt, sought.since)) : 'cannot-tell';
+  return wordsOf(sought.text) ? placeOf(await findInOwnList(page, list, isIt, sought.since)) : 'cannot-tell';
 }
 
 /** Looks for the user's reply to a post. */
@@ -44,7 +44,7 @@ export async function findOwnReply(
   const list = ownRows(page, sought, repliesAddress);
   const post = postIdFromUrl(sought.platform, postUrl);
   const isIt = (own: OwnRow) => (!own.above || isReplyTo(own, post)) && isSameText(sought.text, own.row.text);
-  return wordsOf(sought.text) ? placeOf(await lookThrough(page, list, isIt, sought.since)) : 'cannot-tell';
+  return wordsOf(sought.text) ? placeOf(await findInOwnList(page, list, isIt, sought.since)) : 'cannot-tell';
 }
 
 /**
@@ -52,7 +52,7 @@ export async function findOwnReply(
  * afterwards. If there are very many answers, the user's profile is searched. With `mustBeSure`, it also
  * throws when the result is unclear.
  */
-export async function demandNoReply(
+export async function assertNoReply(
   page: Page,
   { platform, postUrl, handle }: { platform: OwnPostSite; postUrl: string; handle: string },
   { mustBeSure = false } = {},
@@ -62,7 +62,7 @@ export async function demandNoReply(
   if (isWhole || !handle) return;
   const post = postIdFromUrl(platform, postUrl);
   const list = ownRows(page, { platform, handle }, repliesAddress);
-  const seen = await lookThrough(page, list, (own) => isReplyTo(own, post), postedAt);
+  const seen = await findInOwnList(page, list, (own) => isReplyTo(own, post), postedAt);
   if (typeof seen === 'object') throw new SendError('You have answered there already.', 'already-answered');
   if (seen === 'cannot-tell' && mustBeSure) {
     throw new SendError('The site does not show whether you have answered there already.', 'unverified');

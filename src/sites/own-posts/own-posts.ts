@@ -8,7 +8,7 @@ export {
   interpretReplyThread,
   type ReplyCandidate,
 } from './conversation.ts';
-export { demandNoReply, findOwnPost, findOwnReply } from './finding.ts';
+export { assertNoReply, findOwnPost, findOwnReply } from './finding.ts';
 export { pickProfilePosts, profileScanDiagnostics, WATCHED_MS } from './profile.ts';
 export { inspectOwnedPost, inspectReply, readProfilePosts } from './reading.ts';
 export { mergePasses, type PageRead, type PostRow } from './rows.ts';

@@ -24,10 +24,10 @@ export type ProfileRead = { kind: 'ok'; rows: PostRow[] } | { kind: 'failed'; re
 
 /** Answers and older posts further down are loaded only when the page is scrolled. */
 const SCROLL_PIXELS = 1400;
-const MOST_WAITS = 10;
+const MAX_WAITS = 10;
 /** How often to scroll in search of the user's own answer, which can be among many others. */
-export const MOST_LOOKS = 6;
-const MOST_SCROLLS = 5;
+export const MAX_LOOKS = 6;
+const MAX_SCROLLS = 5;
 
 const readers = { twitter: readXRows, threads: readThreadsRows };
 
@@ -57,7 +57,7 @@ export async function scanConversation(
   let known = '';
   let postedAt = Number.NaN;
   let isWhole = false;
-  for (let scrolls = 0; scrolls <= MOST_SCROLLS && !isWhole; scrolls++) {
+  for (let scrolls = 0; scrolls <= MAX_SCROLLS && !isWhole; scrolls++) {
     const read = await readNow(page, platform);
     if (isAnsweredBy(platform, read, postUrl, handle)) return { isAnswered: true, isWhole, postedAt };
     const post = read.rows.find(({ url }) => postIdFromUrl(platform, url)?.id === id);
@@ -68,25 +68,25 @@ export async function scanConversation(
     await actOnPage(page, scrollOn, SCROLL_PIXELS);
     await pause(1000);
   }
-  await actOnPage(page, scrollOn, -2 * MOST_SCROLLS * SCROLL_PIXELS);
+  await actOnPage(page, scrollOn, -2 * MAX_SCROLLS * SCROLL_PIXELS);
   return { isAnswered: false, isWhole, postedAt };
 }
 
-/** Reads the page at least twice while scrolling, and up to `most` times as long as new rows appear. */
-async function readAlong(page: Page, site: OwnPostSite, url: string, most = 2): Promise<PageRead[]> {
+/** Reads the page at least twice while scrolling, and up to `max` times as long as new rows appear. */
+async function readAlong(page: Page, site: OwnPostSite, url: string, max = 2): Promise<PageRead[]> {
   const read = readers[site];
   await openPage(page, site, url);
   let first = await read(page);
   // A page that loads slowly looks like an account without any post.
   const isBlank = ({ rows, unavailable, rateLimited }: PageRead) =>
     rows.length === 0 && !unavailable && !rateLimited;
-  for (let waits = 0; isBlank(first) && waits < MOST_WAITS; waits++) {
+  for (let waits = 0; isBlank(first) && waits < MAX_WAITS; waits++) {
     await pause(1000);
     first = await read(page);
   }
   const reads = [first];
   const known = new Set(reads[0].rows.map(({ url }) => url));
-  for (let isMore = true; isMore && reads.length < most; ) {
+  for (let isMore = true; isMore && reads.length < max; ) {
     await actOnPage(page, scrollOn, SCROLL_PIXELS);
     await pause(2000);
     const next = await read(page);
@@ -101,9 +101,9 @@ async function readConversation(
   page: Page,
   site: OwnPostSite,
   postUrl: string,
-  most?: number,
+  max?: number,
 ): Promise<PageRead> {
-  const reads = await readAlong(page, site, postUrl, most);
+  const reads = await readAlong(page, site, postUrl, max);
   const nameless = reads.flatMap(({ rows }) => rows.filter(({ url }) => !url));
   return {
     // Rows without an address come last. They count as replies that cannot be found again.
@@ -138,7 +138,7 @@ export async function inspectReply(
   const { platform, replyUrl, replyId, postId, ownHandle } = reply;
   if (!replyUrl || !replyId) return { kind: 'failed', reason: 'no_reply_url' };
   return orFailed(async () => {
-    const read = await readConversation(page, platform, replyUrl, MOST_LOOKS);
+    const read = await readConversation(page, platform, replyUrl, MAX_LOOKS);
     return interpretReplyThread(platform, read, { replyId, postId, ownHandle });
   });
 }

@@ -4,8 +4,8 @@ import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
 import { sameUser, userName } from './addresses.ts';
 
-const MOST_READ = 15;
-const LEAST_LENGTH = 20;
+const MAX_READ = 15;
+const MIN_LENGTH = 20;
 
 /** Authors whose comments are not part of the conversation. */
 const BOT_AUTHOR_RE = /^(automoderator|\[deleted\]|\[removed\]|bot|.+[-_\d]bot)$/i;
@@ -64,7 +64,7 @@ export async function scrapeComments(
   ownUsername: string,
   triggerKeywords: string[] = [],
 ): Promise<ScrapedComment[]> {
-  const comments = await readPage(page, readComments, MOST_READ);
+  const comments = await readPage(page, readComments, MAX_READ);
   return comments
     .filter((comment) => isConversation(comment, ownUsername))
     .map((comment) => asScraped(comment, triggerKeywords));
@@ -115,7 +115,7 @@ export function plainWording(text: string): string {
 }
 
 export function isConversation({ author, text }: PageComment, ownUsername: string): boolean {
-  return !isBotAuthor(author) && !sameUser(author, ownUsername) && text.length >= LEAST_LENGTH;
+  return !isBotAuthor(author) && !sameUser(author, ownUsername) && text.length >= MIN_LENGTH;
 }
 
 export function asScraped(comment: PageComment, triggerKeywords: string[]): ScrapedComment {
@@ -160,9 +160,9 @@ function isInside(inner: PageComment, outer: PageComment, comments: PageComment[
   return at === outer.index;
 }
 
-/** The comments of the page in their order, at most the first `most`. */
-export function readComments(dom: Dom, most?: number): PageComment[] {
-  const elements = dom.findAll('shreddit-comment').slice(0, most);
+/** The comments of the page in their order, at most the first `max`. */
+export function readComments(dom: Dom, max?: number): PageComment[] {
+  const elements = dom.findAll('shreddit-comment').slice(0, max);
   return elements.map((comment, index) => {
     const attribute = (name: string) => comment.getAttribute(name) ?? '';
     const permalink = attribute('permalink');

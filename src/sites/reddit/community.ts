@@ -7,10 +7,10 @@ import { subredditUrl } from './addresses.ts';
 import { visit } from './navigation.ts';
 import { scrapeSubredditRules } from './post.ts';
 
-const MOST_RULES = 30;
-const MOST_SITE_RULES = 20;
-const MOST_FLAIRS = 40;
-const MOST_HINTS = 20;
+const MAX_RULES = 30;
+const MAX_SITE_RULES = 20;
+const MAX_FLAIRS = 40;
+const MAX_HINTS = 20;
 /** Selectors of the title field, one for each version of the post editor. */
 export const TITLE_FIELDS = [
   'textarea[name="title"]',
@@ -72,7 +72,7 @@ export async function scrapeRules(
 export function parseRulesPayload(text: string): RulesReading {
   const payload = parse(text);
   if (!Array.isArray(payload?.rules)) return { loaded: false, rules: [], siteRules: [] };
-  const rules = payload.rules.slice(0, MOST_RULES).map((rule) => {
+  const rules = payload.rules.slice(0, MAX_RULES).map((rule) => {
     const { short_name: name, description } = (rule ?? {}) as Record<string, unknown>;
     return `${textOf(name).trim()}: ${textOf(description).replace(/\s+/g, ' ').trim()}`;
   });
@@ -81,7 +81,7 @@ export function parseRulesPayload(text: string): RulesReading {
     loaded: true,
     rules: rules.filter(({ length }) => length >= 8 && length <= 1600),
     siteRules: siteRules
-      .slice(0, MOST_SITE_RULES)
+      .slice(0, MAX_SITE_RULES)
       .map((rule) => textOf(rule).trim())
       .filter(Boolean)
       .map((rule) => SITE_RULE + rule),
@@ -111,8 +111,8 @@ export async function scrapeSubmitPage(page: Page, subreddit: string): Promise<S
   });
   return {
     flairRequired: /post flair is required|add flair|required flair/i.test(lines.join('\n')),
-    flairs: offered.slice(0, MOST_FLAIRS),
-    submissionHints: lines.filter((line) => line.length <= 500 && HINT.test(line)).slice(0, MOST_HINTS),
+    flairs: offered.slice(0, MAX_FLAIRS),
+    submissionHints: lines.filter((line) => line.length <= 500 && HINT.test(line)).slice(0, MAX_HINTS),
   };
 }
 

@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
-import { lookThrough, type Sighting } from '../own-list.ts';
+import { findInOwnList, type Sighting } from '../own-list.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { holdsText } from '../same-text.ts';
@@ -107,7 +107,7 @@ export async function findRecentOwnPost(
   };
   const isIt = ({ url, text, card }: PostLink) =>
     isIn(subreddit, url) && (alike(text) === alike(title) || holdsText(body, card));
-  const found = await lookThrough(page, list, isIt, since);
+  const found = await findInOwnList(page, list, isIt, since);
   return typeof found === 'object' ? { postUrl: found.url } : found;
 }
 

@@ -2,7 +2,7 @@
 
 import type { Page } from 'puppeteer-core';
 import type { Ms } from '../../shared/shared.ts';
-import { lookThrough, type OwnList, type Sighting } from '../own-list.ts';
+import { findInOwnList, type OwnList, type Sighting } from '../own-list.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { holdsText } from '../same-text.ts';
@@ -59,14 +59,14 @@ export async function findRecentReply(
   since: Ms,
 ): Promise<Sighting<ProfileComment>> {
   const isIt = (comment: ProfileComment) => isSamePost(comment.url, postUrl) && holdsText(text, comment.text);
-  return lookThrough(page, commentsOf(page, ownUsername), isIt, since);
+  return findInOwnList(page, commentsOf(page, ownUsername), isIt, since);
 }
 
 /** Whether the user has commented anywhere below the open post. Leaves the page for the user's profile. */
 export async function hasCommented(page: Page, postUrl: string, ownUsername: string): Promise<boolean> {
   const created = await readPage(page, (dom) => dom.find('shreddit-post')?.getAttribute('created-timestamp'));
   const isThere = ({ url }: ProfileComment) => isSamePost(url, postUrl);
-  const seen = await lookThrough(page, commentsOf(page, ownUsername), isThere, readStamp(created ?? ''));
+  const seen = await findInOwnList(page, commentsOf(page, ownUsername), isThere, readStamp(created ?? ''));
   return typeof seen === 'object';
 }
 

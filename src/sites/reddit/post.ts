@@ -8,14 +8,14 @@ import { isOnReddit, sameUser } from './addresses.ts';
 
 const MARKS = ['nsfw', 'locked', 'archived', 'stickied'] as const;
 
-const MOST_LINKS = 10;
-const MOST_NOTICES = 5;
+const MAX_LINKS = 10;
+const MAX_NOTICES = 5;
 
 /** The post, for taking a screenshot of it. */
 export const postElement = 'shreddit-post';
 
 /** In characters. In a long post, the question is often at the end. */
-const MOST_READ = 4000;
+const MAX_READ = 4000;
 
 /** Why a post should not be answered. */
 export type PostSkip = 'no-post' | 'own-post' | (typeof MARKS)[number];
@@ -51,7 +51,7 @@ export async function inspectPost(page: Page, ownUsername: string): Promise<Post
     created,
     title,
     text,
-    body: excerpt(`${title}\n${text}`, MOST_READ),
+    body: excerpt(`${title}\n${text}`, MAX_READ),
   };
 }
 
@@ -71,8 +71,8 @@ export async function scrapePostSignals(page: Page): Promise<PostLinkSignals> {
     return `${origin}${pathname}`.replace(/\/$/, '');
   });
   return {
-    outboundUrls: [...new Set(urls)].slice(0, MOST_LINKS),
-    automodNotices: notices.filter((notice) => NOTICE.test(notice)).slice(0, MOST_NOTICES),
+    outboundUrls: [...new Set(urls)].slice(0, MAX_LINKS),
+    automodNotices: notices.filter((notice) => NOTICE.test(notice)).slice(0, MAX_NOTICES),
   };
 }
 

@@ -14,7 +14,7 @@ import { LOAD_MS, navigate } from './navigation.ts';
 const DRAWN = 'follow-button, shreddit-async-loader, [data-testid="profile-details-content-wrapper"]';
 const BIO = '[data-testid="profile-description"], [id*="description"]';
 export const COMMENTS = 'shreddit-profile-comment, [data-testid="comment"]';
-const MOST_ACTIVITY = 5;
+const MAX_ACTIVITY = 5;
 const BUTTONS_MS = 4000;
 const SHORTEST_COMMENT = 30;
 
@@ -72,12 +72,12 @@ export async function readProfile(
     bio: bio.slice(0, 300),
     website: links.find((link) => !OF_THE_SITE.test(URL.parse(link)?.hostname ?? '')) ?? '',
     recentActivity: [
-      ...posts.slice(0, MOST_ACTIVITY).map((post) => ({ kind: 'post' as const, ...post })),
+      ...posts.slice(0, MAX_ACTIVITY).map((post) => ({ kind: 'post' as const, ...post })),
       ...comments
         .filter(({ text }) => textWeight(text) >= SHORTEST_COMMENT)
         .map((comment) => ({ kind: 'comment' as const, subreddit: '', ...comment })),
     ]
-      .slice(0, MOST_ACTIVITY)
+      .slice(0, MAX_ACTIVITY)
       .map((item) => ({ ...item, text: item.text.slice(0, 200) })),
     lastActiveAt: times.toSorted().at(-1) ?? '',
   };

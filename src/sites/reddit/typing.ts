@@ -8,7 +8,7 @@ const TYPE_RAMP_AFTER = 800;
 const TYPE_RAMP_OVER = 800;
 const TYPE_RAMP_FLOOR = 0.5;
 /** Longer texts are pasted, as people do, so that the other agents do not wait too long. */
-const MOST_TYPED = 3000;
+const MAX_TYPED = 3000;
 
 /**
  * Types into the focused element; a line break is the Enter key. If the user clicks elsewhere, the remaining
@@ -24,9 +24,9 @@ export async function humanType(page: Page, text: string): Promise<void> {
     if (keyboard === 'gone') return;
     if (keyboard === 'back') await page.keyboard.press('End', { commands: ['moveToEndOfDocument'] });
     await page.keyboard.type(character);
-    if (position >= MOST_TYPED) continue;
-    const [least, most] = '.,!?'.includes(character) ? [120, 300] : [40, 120];
-    await pause((least + Math.random() * (most - least)) * typePaceMultiplier(position));
+    if (position >= MAX_TYPED) continue;
+    const [min, max] = '.,!?'.includes(character) ? [120, 300] : [40, 120];
+    await pause((min + Math.random() * (max - min)) * typePaceMultiplier(position));
   }
 }
 

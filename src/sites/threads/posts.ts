@@ -9,7 +9,7 @@ import { waitFor } from '../polling.ts';
 import { readSettled, waitForElement } from '../settled.ts';
 import { isLoginPage, navigate } from './navigation.ts';
 
-const MOST_POSTS = 15;
+const MAX_POSTS = 15;
 const LINKS = 'a[href*="/post/"]';
 const DRAWN_MS = 8000;
 
@@ -28,11 +28,11 @@ export async function readHomeFeed(page: Page, ownHandle: string, scrolls = 3): 
   const found = new Map<string, ThreadsPost>();
   for (let round = 0; round < scrolls; round++) {
     for (const post of await readOthers(page, ownHandle)) if (!found.has(post.id)) found.set(post.id, post);
-    if (found.size >= MOST_POSTS) break;
+    if (found.size >= MAX_POSTS) break;
     await actOnPage(page, scrollDown);
     await pause(1500);
   }
-  return [...found.values()].slice(0, MOST_POSTS);
+  return [...found.values()].slice(0, MAX_POSTS);
 }
 
 /** The posts that a search finds; undefined when the site asks for a login. */
@@ -45,7 +45,7 @@ export async function readSearch(
   await pause(4000);
   if (isLoginPage(page)) return undefined;
   await waitFor(() => readSettled(page, isDrawn, LINKS), { ms: DRAWN_MS });
-  return (await readOthers(page, ownHandle)).slice(0, MOST_POSTS);
+  return (await readOthers(page, ownHandle)).slice(0, MAX_POSTS);
 }
 
 /** The text from the page of the post; empty when the page does not load. */

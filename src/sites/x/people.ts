@@ -8,7 +8,7 @@ import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts
 import { waitFor } from '../polling.ts';
 import { postUrl } from './addresses.ts';
 
-const MOST_POSTS = 12;
+const MAX_POSTS = 12;
 
 export type FollowState =
   'wrong_profile' | 'following' | 'requested' | 'available' | 'clicked' | 'unavailable';
@@ -30,7 +30,7 @@ export async function readRecentProfilePosts(page: Page, handle: string): Promis
   const byId = new Map(rows.toReversed().map((row) => [row.id, row]));
   return rows
     .filter((row) => byId.get(row.id) === row)
-    .slice(0, MOST_POSTS)
+    .slice(0, MAX_POSTS)
     .map((row) => ({ ...row, original: true, url: postUrl(row.author, row.id) }));
 }
 
@@ -43,7 +43,7 @@ export function eligiblePosts<Post extends Pick<RecentPost, 'text' | 'createdAt'
   return posts
     .filter((post) => post.text.trim() !== '' && age(post) >= 0 && age(post) <= WEEK)
     .sort((one, other) => age(one) - age(other))
-    .slice(0, MOST_POSTS);
+    .slice(0, MAX_POSTS);
 }
 
 export const profileFollowsViewer = (page: Page, handle: string): Promise<boolean> =>

@@ -12,7 +12,7 @@ const OPENING_MS = 20_000;
 const LOOK_MS = 300;
 /** Time between two clicks. While the page is not ready, a click may have no effect. */
 const CLICK_AGAIN_MS = 2500;
-const MOST_CLICKS = 3;
+const MAX_CLICKS = 3;
 
 /** Clicks the "Reply" button of the post, and returns the selector of the composer that opens. */
 export async function openReplyComposer(page: Page, tweetUrl: string): Promise<string> {
@@ -24,7 +24,7 @@ export async function openReplyComposer(page: Page, tweetUrl: string): Promise<s
     const { selector, hasDialog } = await readPage(page, readReplyComposer, COMPOSER);
     // A composer that was open before the click belongs to something else.
     if (clicks > 0 && selector) return selector;
-    const mayClick = clicks < MOST_CLICKS && Date.now() - clickedAt >= CLICK_AGAIN_MS;
+    const mayClick = clicks < MAX_CLICKS && Date.now() - clickedAt >= CLICK_AGAIN_MS;
     // Do not click when a dialog is open, or when the page has changed: that could hit another post.
     if (!hasDialog && mayClick && statusId(page.url()) === id) {
       if (await actOnPage(page, clickReply, id, postElement, STATUS_PATH)) {

@@ -10,7 +10,7 @@ import { postElement, readTweets, type TweetCard } from './cards.ts';
 import { navigate } from './navigation.ts';
 import { hasNoResults } from './site-words.ts';
 
-const MOST_POSTS = 15;
+const MAX_POSTS = 15;
 
 /** At most 15 posts from the home timeline, which is scrolled several times. */
 export async function readHomeTimeline(page: Page, ownHandle: string, scrolls = 3): Promise<TweetCard[]> {
@@ -22,11 +22,11 @@ export async function readHomeTimeline(page: Page, ownHandle: string, scrolls = 
     for (const tweet of await readTweets(page, { ownHandle, timeline: true })) {
       if (!found.has(tweet.id)) found.set(tweet.id, tweet);
     }
-    if (found.size >= MOST_POSTS) break;
+    if (found.size >= MAX_POSTS) break;
     await actOnPage(page, scrollDown, 1.4 + Math.random() * 1.2);
     await pause(1200 + Math.random() * 2400);
   }
-  return [...found.values()].slice(0, MOST_POSTS);
+  return [...found.values()].slice(0, MAX_POSTS);
 }
 
 /** The first posts of a search; may be empty. */

@@ -47,17 +47,17 @@ function confirmedFollowers(rows: UserCell[]): UserCell[] {
 }
 
 const ROWS_PER_SCREEN = 6;
-const MOST_STALE = 3;
+const MAX_STALE = 3;
 
 /**
  * The first `count` followers in the order of the page. May return fewer, since it scrolls at most
- * `mostScrolls` times. `ended`: there are no more.
+ * `maxScrolls` times. `ended`: there are no more.
  */
 export async function readFollowers(
   page: Page,
   own: string,
   count: number,
-  mostScrolls = Number.POSITIVE_INFINITY,
+  maxScrolls = Number.POSITIVE_INFINITY,
 ): Promise<{ rows: UserCell[]; ended: boolean }> {
   await navigate(page, `${profileUrl(own)}/followers`);
   await waitForPeople(page);
@@ -65,17 +65,17 @@ export async function readFollowers(
   // Rows that are scrolled out of view are removed from the page.
   const found = new Map<string, UserCell>();
   let stale = 0;
-  for (let scrolls = Math.min(Math.ceil(count / ROWS_PER_SCREEN) + 3, mostScrolls); ; scrolls--) {
+  for (let scrolls = Math.min(Math.ceil(count / ROWS_PER_SCREEN) + 3, maxScrolls); ; scrolls--) {
     const before = found.size;
     for (const row of confirmedFollowers(await readUserCells(page, { mainOnly: true }))) {
       const key = row.handle.toLowerCase();
       if (!found.has(key)) found.set(key, row);
     }
     stale = found.size > before ? 0 : stale + 1;
-    if (found.size >= count || stale >= MOST_STALE || scrolls <= 0) break;
+    if (found.size >= count || stale >= MAX_STALE || scrolls <= 0) break;
     await scrollOn(page);
   }
-  return { rows: [...found.values()].slice(0, count), ended: stale >= MOST_STALE };
+  return { rows: [...found.values()].slice(0, count), ended: stale >= MAX_STALE };
 }
 
 async function scrollOn(page: Page): Promise<void> {

@@ -94,8 +94,8 @@ it.each(SEEDS)('everybody gets exactly one e-mail, whatever fails on the way (%i
       Object.assign(agent.answers, { score: failure, write: failure, own: failure });
     }
     const asked = () => agent.visits.length + agent.prompts().length;
-    const most = isBad && isSo(0.4) ? asked() + random() * 40 : Number.POSITIVE_INFINITY;
-    agent.user.stops = () => asked() >= most;
+    const max = isBad && isSo(0.4) ? asked() + random() * 40 : Number.POSITIVE_INFINITY;
+    agent.user.stops = () => asked() >= max;
     await agent.run({ campaignId, prospectsOverride: 3, force: isSo(0.3) });
   }
   const sites = emails.listQueue().map(({ to }) => to.domain);

@@ -44,11 +44,11 @@ it.each([
 ])('asks nobody any more after a stop, and tries the person again later: %s', async (imprint, address) => {
   const whole = agentOnTheWay(imprint);
   await whole.run({ force: true });
-  for (let most = 1; most < whole.asked(); most++) {
+  for (let max = 1; max < whole.asked(); max++) {
     const agent = agentOnTheWay(imprint);
-    agent.user.stops = () => agent.asked() >= most;
+    agent.user.stops = () => agent.asked() >= max;
     await agent.run({ force: true });
-    expect([agent.asked(), agent.drafts().length, agent.outcome('hn:1')]).toEqual([most, 0, null]);
+    expect([agent.asked(), agent.drafts().length, agent.outcome('hn:1')]).toEqual([max, 0, null]);
     agent.user.stops = () => false;
     await agent.run({ force: true });
     expect(agent.drafts().map(({ to }) => to.email)).toEqual([address]);

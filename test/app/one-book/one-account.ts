@@ -21,7 +21,7 @@ import type { Feed, Post } from '../../doubles/feed/feed.ts';
 import { type Answerer, startLlm } from '../../doubles/llm.ts';
 import { freePort } from '../../doubles/port.ts';
 import { type Site, type SiteRequest, serveSites } from '../../doubles/sites.ts';
-import { PATIENCE, temporaryUserData } from '../application.ts';
+import { TIMEOUT, temporaryUserData } from '../application.ts';
 import { startLoggedIn } from '../logged-in.ts';
 
 export interface SiteFacts {
@@ -290,7 +290,7 @@ export function tryOnOneAccount(facts: SiteFacts): void {
       const others = conversations.replaceAll(/^- (\w+)/gm, '- $1_two').replaceAll('Nobody', 'Again nobody');
       for (const post of feed.write(others).slice(-3)) await plan(post);
       await beBusy();
-      await vi.waitUntil(() => app.output().includes('Writing a '), PATIENCE);
+      await vi.waitUntil(() => app.output().includes('Writing a '), TIMEOUT);
       app.tell('logout');
       await app.shows('signin');
       const stoppedAt = Date.now();

@@ -212,9 +212,9 @@ test('each campaign says what it does next, or what it waits for', () => {
   const tonight = Date.parse('2026-03-03T02:00:00');
   db.getDb().run('UPDATE campaigns SET launched_at = ?', new Date(day('12:00')).toISOString());
   db.updateCampaign(campaignId, { settings: schedule() });
-  db.noteSearch(campaignId, 'No language model answers.');
+  db.recordSearch(campaignId, 'No language model answers.');
   expect(outlook('13:00')).toEqual({ kind: 'search', at: tonight, trouble: 'No language model answers.' });
-  db.noteSearch(campaignId, null);
+  db.recordSearch(campaignId, null);
   expect(outlook('13:00')).toEqual({ kind: 'search', at: tonight });
   expect(outlook('13:00', { pausedAt: 1 })).toEqual({ kind: 'paused' });
   isPaused = true;

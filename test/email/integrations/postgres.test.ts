@@ -256,7 +256,7 @@ async function held({ owner, sync }: Awaited<ReturnType<typeof connected>>) {
 }
 
 test('a slow, silent or full server is reported, and the next sync continues', async () => {
-  const it = await connected({ patience: { statementMs: 500, silenceMs: 2_000 } });
+  const it = await connected({ timeouts: { statementMs: 500, silenceMs: 2_000 } });
   it.draft('bo@pots.example');
   await it.ask('test-supabase', {});
 
@@ -285,7 +285,7 @@ test('a slow, silent or full server is reported, and the next sync continues', a
   await once(mute, 'listening');
   onTestFinished(() => void mute.close());
   const connString = `postgres://localhost:${(mute.address() as AddressInfo).port}`;
-  const hasty = integrationsFor({ patience: { connectMs: 200 } });
+  const hasty = integrationsFor({ timeouts: { connectMs: 200 } });
   expect(await hasty.ask('test-supabase', { connString })).toMatchObject({
     error: 'The database did not answer in time.',
   });

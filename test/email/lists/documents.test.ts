@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { constants, crc32, deflateRawSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { decodeText } from '../../../src/email/lists/decode-text.ts';
-import { readAside } from '../../../src/email/lists/reading.ts';
+import { readInWorker } from '../../../src/email/lists/reading.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tarvo-documents-'));
 const put = (name: string, content: string | Uint8Array) => {
@@ -12,7 +12,8 @@ const put = (name: string, content: string | Uint8Array) => {
   writeFileSync(path, content);
   return path;
 };
-const textOf = async (...paths: string[]) => (await readAside('extractDocs', paths)).map(({ text }) => text);
+const textOf = async (...paths: string[]) =>
+  (await readInWorker('extractDocs', paths)).map(({ text }) => text);
 
 test('the text of documents of every kind is read', async () => {
   const table = ['Plan\tPrice', ...Array.from({ length: 300 }, (_, row) => `P${row}\t${row},50`)].join('\n');
@@ -34,7 +35,7 @@ test('the text of documents of every kind is read', async () => {
 });
 
 test('a long text is cut, and says so', async () => {
-  const [long] = await readAside('extractDocs', [put('long.txt', 'ab '.repeat(10_000))]);
+  const [long] = await readInWorker('extractDocs', [put('long.txt', 'ab '.repeat(10_000))]);
   expect(long).toMatchObject({ fileName: 'long.txt', chars: 20_000, truncated: true });
 });
 
@@ -64,7 +65,7 @@ test('a list is read in the encoding of the program that wrote it', async () => 
     'unmarked.txt': Buffer.from(text, 'utf16le'),
     'emptied.csv': Buffer.from(';;;\nFirma;Größe;;\nMüller;7;;\n;;;\n'),
   })) {
-    expect(await readAside('readList', put(name, bytes)), name).toEqual({
+    expect(await readInWorker('readList', put(name, bytes)), name).toEqual({
       headers: ['Firma', 'Größe'],
       rows,
       errors: [],
@@ -105,13 +106,13 @@ test.each([
   ['Pots & Co,pots.example\nCups,cups.example', ['Column 1', 'Website 2']],
   ['Name,Booking.com\nPots,9.1\nCups,8', null],
 ])('a list without a header line keeps its first row: %j', async (text, headers) => {
-  const list = await readAside('readList', put('bare.csv', text));
+  const list = await readInWorker('readList', put('bare.csv', text));
   const lines = text.split('\n').map((line) => line.split(','));
   expect(list).toEqual({ headers: headers ?? lines.shift(), rows: lines, errors: [] });
 });
 
 test('in a list of addresses each one is a person, even if several are in one line', async () => {
-  const { headers, rows } = await readAside(
+  const { headers, rows } = await readInWorker(
     'readList',
     put('to.csv', 'bo@a.example;cy@b.example;\nDi <di@c.example>;'),
   );
@@ -124,7 +125,7 @@ test.each([
   ['picture.csv', Buffer.from('\x89PNG\0\0,\n,'), 'Not a text file'],
   ['matrix.csv', `${'x,'.repeat(500)}x\n1`, 'File has more than 500 columns'],
 ])('%s is not a list', async (name, content, msg) => {
-  expect(await readAside('readList', put(name, content))).toEqual({
+  expect(await readInWorker('readList', put(name, content))).toEqual({
     headers: [],
     rows: [],
     errors: [{ line: 0, msg }],

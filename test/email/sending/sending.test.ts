@@ -192,7 +192,7 @@ test('e-mails that the user has sent are sent again automatically after a short 
   // A new start knows only what is on the disk, so write the request directly to the database.
   const { id } = draft(person('four'));
   db.setStatus(id, 'approved');
-  db.askToSend(id, false);
+  db.requestSend(id, false);
   sending.jobs[0].run();
   expect(await outcome()).toEqual(
     ['two', 'three', 'four'].flatMap((who) => [`sending ${who}`, `sent ${who}`]),

@@ -8,8 +8,8 @@ import {
   firstVerified,
   isReadBy,
   type Looking,
+  ownAddressFirst,
   type Person,
-  theirsFirst,
 } from '../address-ladder.ts';
 import { type EmailCandidate, personalAddresses, type VerifiedEmail } from '../addresses.ts';
 import type { ProspectCandidate, SiteContacts } from '../candidate.ts';
@@ -33,7 +33,10 @@ export async function resolveEmailForRow(
   const isTheirs = (one: EmailCandidate) =>
     person !== null && isNamedAfter(one.email, person.name) && isReadBy(one, person);
   const shown = contacts.emails.filter((one) => one.method !== 'pattern' && (isOfCompanies || isTheirs(one)));
-  const direct = await firstVerified([...listed, ...theirsFirst(personalAddresses(shown), person)], context);
+  const direct = await firstVerified(
+    [...listed, ...ownAddressFirst(personalAddresses(shown), person)],
+    context,
+  );
   if (direct) return direct;
   const { domain } = candidate;
   const guessed = person && domain ? await addressOf(person, domain, candidate, contacts, context) : null;

@@ -6,7 +6,7 @@ import { type AgentTools, usedUpQuota } from '../../../engine/engine.ts';
 import {
   type EmailListProgress,
   type EmitAgentEvent,
-  leaveTrace,
+  logFailure,
   messageOf,
 } from '../../../shared/shared.ts';
 import { findAgent } from '../../../store/store.ts';
@@ -14,7 +14,7 @@ import { rest } from '../../common/common.ts';
 import { resolveCampaignConfig } from '../campaign-config.ts';
 import { emailPeople } from '../email-people.ts';
 import { type CampaignWork, completed, type EmailAgentServices } from '../settings.ts';
-import { Interrupted } from './row.ts';
+import { RowPostponed } from './row.ts';
 import { type RowOptions, workOnNextRow } from './worker.ts';
 
 /**
@@ -22,7 +22,7 @@ import { type RowOptions, workOnNextRow } from './worker.ts';
  * and the row is free again.
  */
 export const STALE_MINUTES = 10;
-const PAUSE = { least: 4_000, spread: 6_000 };
+const PAUSE = { min: 4_000, spread: 6_000 };
 /** Pauses after a failure: a long list takes a night, in which the model may be unavailable for a while. */
 const PATIENCE_MINUTES = [1, 5, 15];
 
@@ -84,7 +84,7 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
       const work = workOn(agentId, campaignId, people);
       const { pending = 0 } = emails.listRowFunnel(campaignId).byStatus;
       if (!work || pending === 0) break;
-      if (!isFirst) await rest(untilOver, PAUSE.least + Math.random() * PAUSE.spread);
+      if (!isFirst) await rest(untilOver, PAUSE.min + Math.random() * PAUSE.spread);
       const onlyRowId = drain.rows?.shift();
       if (isOver() || (drain.rows && !onlyRowId)) break;
       await checkQuota(work);
@@ -94,7 +94,7 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
         if (result?.status !== 'failed') troubles = 0;
       } catch (error) {
         const minutes = PATIENCE_MINUTES[troubles++];
-        if (!(error instanceof Interrupted) || !minutes) throw error;
+        if (!(error instanceof RowPostponed) || !minutes) throw error;
         const msg = `${error.message}. The list goes on in ${minutes} minute${minutes > 1 ? 's' : ''}.`;
         host.sendLog({ level: 'warn', msg, agentId });
         tell({ phase: 'row-done', rowStatus: 'pending', error: msg, ...standing() });
@@ -152,5 +152,5 @@ function goOn(running: ListDrain, onlyRowId: string | undefined): void {
 
 /** Continues the work in the background. */
 export function inBackground(drain: Promise<void>): void {
-  drain.catch((error) => leaveTrace('work on a list', error));
+  drain.catch((error) => logFailure('work on a list', error));
 }

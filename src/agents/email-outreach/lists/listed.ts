@@ -10,7 +10,7 @@ const LONGEST_NAME = 300;
 const LONGEST_NOTE = 4_000;
 
 /** Cells can hold whole documents, which are too long for a model. */
-export function inShort(row: StoredListRow): StoredListRow {
+export function withShortCells(row: StoredListRow): StoredListRow {
   const cut = (text: string | null, longest = LONGEST_NAME) => text?.slice(0, longest) ?? null;
   return {
     ...row,

@@ -1,7 +1,7 @@
 // Answers the pages' requests about lists: how far each one is, and to work on a list or a single row now.
 
 import type { AgentTools } from '../../../engine/engine.ts';
-import { type Handlers, orRefusal, quietly } from '../../../shared/shared.ts';
+import { type Handlers, orRefusal, tryOrLog } from '../../../shared/shared.ts';
 import type { EmailAgentServices } from '../settings.ts';
 import { createDrain, inBackground, STALE_MINUTES } from './drain.ts';
 
@@ -26,7 +26,7 @@ export function listRequests(tools: AgentTools, services: EmailAgentServices): H
 
     'email-list-status': orRefusal(
       ({ agentId }) => {
-        quietly('rows of lists whose worker is gone', () => emails.resetStaleProcessing(STALE_MINUTES));
+        tryOrLog('rows of lists whose worker is gone', () => emails.resetStaleProcessing(STALE_MINUTES));
         const lists = emails.csvListsStatus(agentId).map((list) => ({
           ...list,
           draining: listDrains.has(list.campaignId),

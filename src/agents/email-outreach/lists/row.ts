@@ -4,7 +4,7 @@
 import type { ListRowResult, StoredListRow } from '../../../email/email.ts';
 import { hasSecurityThreat } from '../../../generation/generation.ts';
 import { say } from '../../common/common.ts';
-import { doubt } from '../../prospecting/prospecting.ts';
+import { recordFailure } from '../../prospecting/prospecting.ts';
 import { emailChoiceLine, findPerson, learnAbout, type Person, readerOf } from '../address-ladder.ts';
 import { hasMx, type VerifiedEmail } from '../addresses.ts';
 import type { ProspectCandidate } from '../candidate.ts';
@@ -13,7 +13,7 @@ import { handleOf } from '../email-people.ts';
 import { objectionTo, objectionToCompany } from '../objections.ts';
 import { findContacts, ownContacts, withAddressesIn } from '../people/people.ts';
 import { draftAndQueue, type Found, NO_CONTACTS } from '../qualifying.ts';
-import { leastFit, scoreProspect } from '../scoring.ts';
+import { minFit, scoreProspect } from '../scoring.ts';
 import { type CampaignWork, LIMITS, researchContext } from '../settings.ts';
 import { resolveEmailForRow } from './address.ts';
 import { candidateOf, companyDomain, hasPrivateAddress, labelOfRow } from './listed.ts';
@@ -22,7 +22,7 @@ import { candidateOf, companyDomain, hasPrivateAddress, labelOfRow } from './lis
  * The cause is not the row, so this row and the rest of the list wait. The message is empty when the user
  * stopped the work.
  */
-export class Interrupted extends Error {}
+export class RowPostponed extends Error {}
 
 const SCORING_FAILED = 'Scoring failed — check your AI settings and retry';
 const DRAFTING_FAILED = 'Drafting failed — retry, or check your AI settings';
@@ -48,12 +48,12 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   }
   const company = objectionToCompany(work, domain);
   if (company) return KNOWN[company];
-  const most = config.maxPerDomain || LIMITS.maxPerDomain;
+  const max = config.maxPerDomain || LIMITS.maxPerDomain;
   const recently = emails.domainSentCount(domain, LIMITS.domainCooldownDays);
-  if (recently >= most) {
+  if (recently >= max) {
     return { status: 'skipped', failReason: `Already emailed ${domain} recently (domain cooldown)` };
   }
-  if (recently + emails.firstEmailsTo(domain).open >= most) {
+  if (recently + emails.firstEmailsTo(domain).open >= max) {
     return { status: 'skipped', failReason: `Enough emails to ${domain} wait for you already` };
   }
   if (hasSecurityThreat([row.company, row.contact_name, row.title, row.location].join('\n'))) {
@@ -82,11 +82,11 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   // An address on the domain proves that the domain belongs to their company, and not to a portal.
   if (domain && (isOfCompanies || !row.contact_email?.endsWith(`@${domain}`))) {
     const own = await ownContacts(candidate, { contacts, words }, context);
-    if (config.shouldStop?.()) throw new Interrupted('');
-    if (own === 'unavailable') throw new Interrupted(SCORING_FAILED);
+    if (config.shouldStop?.()) throw new RowPostponed('');
+    if (own === 'unavailable') throw new RowPostponed(SCORING_FAILED);
     if (own === 'unreadable') {
       const doubted = { handle: handleOf(candidate), trouble: 'score', reason: SCORING_FAILED } as const;
-      return inDoubt(work, row, doubted, { status: 'failed', failReason: SCORING_FAILED });
+      return failedRow(work, row, doubted, { status: 'failed', failReason: SCORING_FAILED });
     }
     ({ contacts, words } = own);
   }
@@ -97,20 +97,20 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
 
   const label = labelOfRow(row);
   const foundName = person?.name;
-  if (config.shouldStop?.()) throw new Interrupted('');
+  if (config.shouldStop?.()) throw new RowPostponed('');
   say(work, `Scoring ${label} against your ICP...`);
   const evidence = [candidate.evidence, activity(candidate)].filter(Boolean).join('\n');
   const fit = await scoreProspect(work, dossierText({ ...candidate, evidence }, contacts, words));
-  if (fit === 'unavailable') throw new Interrupted(SCORING_FAILED);
+  if (fit === 'unavailable') throw new RowPostponed(SCORING_FAILED);
   const handle = handleOf(candidate);
   if (fit === 'unreadable') {
     const failed = { status: 'failed', failReason: SCORING_FAILED, foundName } as const;
-    return inDoubt(work, row, { handle, trouble: 'score', reason: SCORING_FAILED }, failed);
+    return failedRow(work, row, { handle, trouble: 'score', reason: SCORING_FAILED }, failed);
   }
   const { score, reasoning } = fit;
   const known = { foundName, icpScore: score };
-  if (score < leastFit(work) && !row.force_draft) {
-    say(work, `${label}: ${score}/100 — below threshold (${leastFit(work)}).`);
+  if (score < minFit(work) && !row.force_draft) {
+    say(work, `${label}: ${score}/100 — below threshold (${minFit(work)}).`);
     // The site did not answer, so only the name was judged.
     if (isSiteSilent && !words) return { ...known, status: 'failed', failReason: SITE_SILENT };
     return { ...known, status: 'low_score', failReason: reasoning || `Scored ${score}/100` };
@@ -120,14 +120,14 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
     { row, isOfCompanies, candidate, contacts, person },
     { ...context, db: emails },
   );
-  if (config.shouldStop?.()) throw new Interrupted('');
+  if (config.shouldStop?.()) throw new RowPostponed('');
   if (!verified) {
     if (contacts.missedOn) context.unanswered();
     const isOffline = domain !== null && (await hasMx(domain)) === null;
     if (!isCertain || finderTrouble || (isOffline && row.attempts === 0)) {
       const failReason = finderTrouble || (isCertain || isSiteSilent ? SITE_SILENT : NO_ANSWER);
       const failed = { ...known, status: 'failed', failReason } as const;
-      return isOffline ? inDoubt(work, row, { handle, trouble: 'sites', reason: OFFLINE }, failed) : failed;
+      return isOffline ? failedRow(work, row, { handle, trouble: 'sites', reason: OFFLINE }, failed) : failed;
     }
     const failReason = foundName
       ? `Couldn't find a verified email for ${foundName}`
@@ -160,14 +160,14 @@ async function draftFor(
       ? 'Address came from your imported list.'
       : emailChoiceLine(verified, candidate, contacts, person);
   candidate.research = { ...candidate.research, emailChoice };
-  const { doubt: earlier } = people;
+  const { lastFailure: earlier } = people;
   let drafted: ListRowResult | undefined;
   const verdict = await draftAndQueue(work, {
     ...found,
     verified,
     reader,
     // The row and its draft are stored in one transaction, so that a crash cannot separate them.
-    alsoEnter(messageId) {
+    alsoRecord(messageId) {
       const prospectId = emails.getMessage(messageId)?.prospect_id;
       drafted = { ...known, status: 'drafted', prospectId, messageId };
       emails.setListRowResult(row.id, drafted);
@@ -175,25 +175,25 @@ async function draftFor(
   });
   if (drafted) return drafted;
   const failed = { ...known, status: 'failed', failReason: DRAFTING_FAILED } as const;
-  const { doubt: latest } = people;
+  const { lastFailure: latest } = people;
   if (verdict !== 'stop') {
     if (latest && latest !== earlier) latest.undo = () => putBack(work, row);
     return { ...failed, ...refusal() };
   }
   // The model answered both times, but with nothing usable, so the row is the cause.
   if (earlier && !latest) return unlessSpared(row, DRAFTING_FAILED, failed);
-  throw new Interrupted(config.shouldStop?.() ? '' : DRAFTING_FAILED);
+  throw new RowPostponed(config.shouldStop?.() ? '' : DRAFTING_FAILED);
 }
 
 /** Waits for the next row before deciding: if that fails in the same way, the cause is not the row. */
-function inDoubt(
+function failedRow(
   work: CampaignWork,
   row: StoredListRow,
   { handle, trouble, reason }: { handle: string; trouble: 'score' | 'sites'; reason: string },
   result: ListRowResult,
 ): ListRowResult {
   const mark = () => {};
-  const verdict = doubt(work, handle, trouble, mark, () => putBack(work, row));
+  const verdict = recordFailure(work, handle, trouble, mark, () => putBack(work, row));
   return verdict === 'stop' ? unlessSpared(row, reason, result) : result;
 }
 
@@ -202,7 +202,7 @@ function inDoubt(
  * the others.
  */
 function unlessSpared({ attempts }: StoredListRow, reason: string, result: ListRowResult): ListRowResult {
-  if (attempts === 0) throw new Interrupted(reason);
+  if (attempts === 0) throw new RowPostponed(reason);
   return result;
 }
 

@@ -3,16 +3,16 @@
 import type { ListRowResult, StoredListRow } from '../../../email/email.ts';
 import { isDailyLimit } from '../../../generation/generation.ts';
 import { MINUTE, messageOf } from '../../../shared/shared.ts';
-import { sayHeldBack } from '../../common/common.ts';
+import { reportBlocked } from '../../common/common.ts';
 import type { Verdict } from '../../prospecting/prospecting.ts';
 import type { CampaignWork } from '../settings.ts';
-import { inShort, labelOfRow } from './listed.ts';
-import { Interrupted, processListRow } from './row.ts';
+import { labelOfRow, withShortCells } from './listed.ts';
+import { processListRow, RowPostponed } from './row.ts';
 
 const ROW_TIMEOUT_MS = 3 * MINUTE;
 const TOO_LONG = 'Took too long (their site or the AI stalled) — hit Retry';
 const LONGEST_REASON = 200;
-const MOST_TRIES = 3;
+const MAX_TRIES = 3;
 
 export interface RowOptions {
   /** Only this row. */
@@ -28,11 +28,11 @@ export async function workOnNextRow(
   const { emails, campaign, people } = work;
   const [claimed] = emails.claimListRows(campaign.id, 1, { only: onlyRowId });
   if (!claimed) return undefined;
-  const row = inShort(claimed);
+  const row = withShortCells(claimed);
   const { id } = row;
   const label = labelOfRow(row);
   onRow?.('row-start', { id, label });
-  const { doubt } = people;
+  const { lastFailure } = people;
   let result: ListRowResult;
   try {
     result = await inTime(work, row);
@@ -45,7 +45,7 @@ export async function workOnNextRow(
     const failReason = messageOf(error).slice(0, LONGEST_REASON) || 'Unexpected error';
     result = { status: 'failed', failReason };
   }
-  if (people.doubt === doubt && result.icpScore !== undefined) people.doubt = undefined;
+  if (people.lastFailure === lastFailure && result.icpScore !== undefined) people.lastFailure = undefined;
   if (isHeld(work, row)) emails.setListRowResult(id, result);
   else result.status = emails.getListRow(id)?.status ?? 'skipped';
   onRow?.('row-done', { id, label, result });
@@ -57,8 +57,8 @@ export async function workOnNextRow(
  * asked for the row, it is not put back, so that they see what is wrong.
  */
 function mayWait(error: unknown, { attempts }: StoredListRow, isAskedFor: boolean): boolean {
-  if (!(error instanceof Interrupted)) return false;
-  return error.message === '' || (!isAskedFor && attempts + 1 < MOST_TRIES);
+  if (!(error instanceof RowPostponed)) return false;
+  return error.message === '' || (!isAskedFor && attempts + 1 < MAX_TRIES);
 }
 
 /** False once the user has skipped the row or deleted the list. */
@@ -95,8 +95,8 @@ export async function workOnRow(work: CampaignWork): Promise<Verdict<string>> {
     const result = await workOnNextRow(work);
     return result ? (result.messageId ?? 'next') : 'stop';
   } catch (error) {
-    if (!(error instanceof Interrupted)) throw error;
-    if (error.message) sayHeldBack(work, `${error.message}. The list goes on from here next time.`, 'warn');
+    if (!(error instanceof RowPostponed)) throw error;
+    if (error.message) reportBlocked(work, `${error.message}. The list goes on from here next time.`, 'warn');
     return 'stop';
   }
 }

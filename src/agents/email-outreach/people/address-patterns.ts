@@ -15,8 +15,8 @@ const PATTERNS = {
 
 export type PatternKey = keyof typeof PATTERNS;
 
-const OF_THE_SITE = 0.65;
-const OF_MANY = 0.5;
+const SITE_PATTERN_CONFIDENCE = 0.65;
+const COMMON_PATTERN_CONFIDENCE = 0.5;
 
 /** Guessed addresses, the most likely first: those in the pattern that the company already uses. */
 export function namePatternCandidates(
@@ -36,7 +36,7 @@ export function namePatternCandidates(
   const candidates = Object.entries(PATTERNS).map(([key, build]) => ({
     email: `${build(first, last)}@${domain}`,
     method: 'pattern-name' as const,
-    confidence: key === known ? OF_THE_SITE : OF_MANY,
+    confidence: key === known ? SITE_PATTERN_CONFIDENCE : COMMON_PATTERN_CONFIDENCE,
     foundOn: null,
   }));
   return candidates.sort((one, other) => other.confidence - one.confidence);

@@ -6,7 +6,7 @@ import { normDomain } from '../../../email/email.ts';
 const NO_COMPANY = new Set('app blog docs en get go home mail my shop store try web www'.split(' '));
 /** Legal forms, which people leave out when they write about a company. */
 const LEGAL = / (?:inc|llc|ltd|limited|gmbh|ag|corp|corporation|co|sa|sas|srl|spa|bv|plc|pty|oy|ab|kg) $/;
-const LEAST_TERM = 3;
+const MIN_TERM = 3;
 
 /** Recognises a company by its name or that of its site. */
 export function companyMatcher(
@@ -16,7 +16,7 @@ export function companyMatcher(
   const labels = normDomain(domain).split('.');
   const site = labels.find((label) => !NO_COMPANY.has(label)) ?? '';
   const terms = [company ?? '', site]
-    .filter((term) => term.length >= LEAST_TERM)
+    .filter((term) => term.length >= MIN_TERM)
     .map((term) => wholeWords(term).replace(LEGAL, ' '))
     .filter((term) => term.trim());
   return (text) => {

@@ -35,7 +35,7 @@ const WITHHELD = new RegExp(
 );
 
 /** How long one site may take, so that the run gets on with others. */
-const PATIENCE_MS = 45_000;
+const TIMEOUT_MS = 45_000;
 
 export function openSite(
   domain: string,
@@ -50,7 +50,7 @@ export function openSite(
     isOut: () => isOut,
     isWhole: () => isWhole && !isOut,
     async read(path) {
-      isOut ||= performance.now() - startedAt > PATIENCE_MS;
+      isOut ||= performance.now() - startedAt > TIMEOUT_MS;
       if (isOut) return '';
       for (const host of hosts) {
         try {

@@ -28,7 +28,7 @@ const ROLE_GUESSES = ['hello', 'hi', 'contact'];
 const ENOUGH_ADDRESSES = 3;
 const LONGEST_TELLING = 900;
 /** A page with more addresses is a directory, or a trap for robots. */
-const MOST_ADDRESSES = 50;
+const MAX_ADDRESSES = 50;
 
 /** Never throws. If the site shows no address, common ones such as "info@" are guessed. */
 export async function findContacts(domain: string, context: ResearchContext): Promise<SiteContacts> {
@@ -44,14 +44,14 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
   for (const path of CONTACT_PATHS) {
     const page = await site.read(path);
     home ||= page;
-    enterPage(contacts, { path, page });
+    recordPage(contacts, { path, page });
     if (contacts.emails.length >= ENOUGH_ADDRESSES && contacts.phone && contacts.passages.length > 0) break;
   }
   if (contacts.passages.length === 0 || contacts.emails.every(({ email }) => isRoleAddress(email))) {
     const { title, links } = readPageWords(home);
     const paths = pathsTo(links, name, CONTACT_LINKS);
     for (const path of paths.filter((path) => !CONTACT_PATHS.includes(path.replace(/\/$/, '')))) {
-      enterPage(contacts, { path, page: await site.read(path) });
+      recordPage(contacts, { path, page: await site.read(path) });
     }
     if (isMissing(title) || !site.isWhole()) contacts.missedOn = todayKey();
   }
@@ -70,12 +70,12 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
 }
 
 /** Adds what a page tells. Known values stay unchanged. */
-function enterPage(contacts: SiteContacts, { path, page }: Record<'path' | 'page', string>): void {
+function recordPage(contacts: SiteContacts, { path, page }: Record<'path' | 'page', string>): void {
   if (!page) return;
   const text = visibleText(page);
   const enter = (method: 'mailto' | 'scraped', confidence: number, found: string[]) => {
-    for (const email of found.slice(0, 2 * MOST_ADDRESSES)) {
-      if (contacts.emails.length === MOST_ADDRESSES) return;
+    for (const email of found.slice(0, 2 * MAX_ADDRESSES)) {
+      if (contacts.emails.length === MAX_ADDRESSES) return;
       if (isNoise(email) || contacts.emails.some((known) => known.email === email)) continue;
       contacts.emails.push({
         email,

@@ -10,14 +10,14 @@ export interface PublicProfile {
 }
 
 const DAYS = 14;
-const MOST_REDIRECTS = 2;
+const MAX_REDIRECTS = 2;
 const HEADERS = { accept: 'text/html,application/xhtml+xml', 'accept-language': 'en-US,en;q=0.9' };
 /** The login page that appears in place of a profile. It must not match people called "loginov". */
 const WALL = /authwall|(?<!\/(in|company))\/(login|signup)|join now to see/i;
 const WALL_WITHIN = 4_000;
-const LEAST_PAGE = 500;
-const LEAST_SUMMARY = 30;
-const MOST_SUMMARY = 500;
+const MIN_PAGE = 500;
+const MIN_SUMMARY = 30;
+const MAX_SUMMARY = 500;
 
 /** The name of a person or company in a LinkedIn address; null for any other address. */
 export function profileSlug(address: string): string | null {
@@ -42,10 +42,10 @@ export async function fetchPublicProfile(
   const key = `li:${slug}`;
   const known = cacheGet<PublicProfile | ''>(key, DAYS);
   if (known !== null) return known || null;
-  const page = await httpsGetText(address, HEADERS, MOST_REDIRECTS).catch(() => undefined);
+  const page = await httpsGetText(address, HEADERS, MAX_REDIRECTS).catch(() => undefined);
   // No connection is not a refusal, so it is not remembered.
   if (page === undefined) return null;
-  const isWalled = page.length < LEAST_PAGE || WALL.test(page.slice(0, WALL_WITHIN));
+  const isWalled = page.length < MIN_PAGE || WALL.test(page.slice(0, WALL_WITHIN));
   const profile = isWalled ? null : readProfile(page);
   cacheSet(key, profile ?? '');
   return profile;
@@ -68,7 +68,7 @@ function readProfile(page: string): PublicProfile | null {
   const split = title.indexOf(' - ', 1);
   const headline = (split > 0 ? title.slice(split + 3).trim() : title) || jobOf(person);
   const about = metas.get('og:description') ?? '';
-  const summary = about.length > LEAST_SUMMARY ? about.slice(0, MOST_SUMMARY) : null;
+  const summary = about.length > MIN_SUMMARY ? about.slice(0, MAX_SUMMARY) : null;
   return headline || summary ? { headline, summary } : null;
 }
 

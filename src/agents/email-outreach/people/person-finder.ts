@@ -29,12 +29,12 @@ interface WebPerson extends NamedPerson {
   results: Evidence[];
 }
 
-const MOST_PEOPLE = 8;
+const MAX_PEOPLE = 8;
 const RESULTS = 6;
 const RESULTS_TO_CHECK = 4;
 const LONGEST_SNIPPET = 250;
-const MOST_EVIDENCE = 3;
-const LEAST_CONFIDENCE = 0.5;
+const MAX_EVIDENCE = 3;
+const MIN_CONFIDENCE = 0.5;
 
 const SYSTEM = [
   'You identify the most senior decision-maker (founder, CEO, owner) at a specific company from web search results.',
@@ -64,16 +64,16 @@ export async function findPersonForCompany(
     const answer = await askAbout(asked, SYSTEM, questionAbout({ label, domain, known }, people), note);
     const pick = answer && people[Number(answer.pick) - 1];
     const confidence = Math.min(Number(answer?.confidence) || 0, 1);
-    if (!pick || confidence < LEAST_CONFIDENCE) return null;
+    if (!pick || confidence < MIN_CONFIDENCE) return null;
 
     const numbers = Array.isArray(answer.supporting) ? answer.supporting : [];
     const supporting = [...new Set(numbers)].flatMap((number) => people[Number(number) - 1] ?? []);
     const others = supporting.filter((person) => person !== pick).flatMap(({ results }) => results);
-    const evidence = [...pick.results, ...others].slice(0, MOST_EVIDENCE);
+    const evidence = [...pick.results, ...others].slice(0, MAX_EVIDENCE);
     if (![pick, ...supporting].some(({ sourceConfirmed }) => sourceConfirmed)) {
       const proof = await crossCheck(pick.name, label, mentions, asked);
       if (!proof) return null;
-      if (evidence.length < MOST_EVIDENCE) evidence.push(proof);
+      if (evidence.length < MAX_EVIDENCE) evidence.push(proof);
     }
     return {
       name: pick.name,
@@ -105,7 +105,7 @@ async function searchPeople(
     for (const result of await search(query, RESULTS, context)) {
       for (const person of peopleIn(result, mentions)) enter(people, person, result);
     }
-    if (people.length === MOST_PEOPLE) break;
+    if (people.length === MAX_PEOPLE) break;
   }
   return people;
 }
@@ -117,7 +117,7 @@ function enter(people: WebPerson[], person: NamedPerson, result: SearchResult): 
     known.sourceConfirmed ||= person.sourceConfirmed;
     known.roleHint ??= person.roleHint;
     if (!known.results.some(({ url }) => url === result.url)) known.results.push(evidenceOf(result));
-  } else if (people.length < MOST_PEOPLE) {
+  } else if (people.length < MAX_PEOPLE) {
     people.push({ ...person, results: [evidenceOf(result)] });
   }
 }
@@ -160,10 +160,10 @@ export const quoted = (text: string): string => `"${text.replace(/["\s]+/g, ' ')
 /** Searches the web, and drops results that have instructions for the model. */
 export async function search(
   query: string,
-  most: number,
+  max: number,
   context: Pick<ResearchContext, 'search' | 'unanswered'>,
 ): Promise<SearchResult[]> {
-  const results = await context.search.ask(query, most);
+  const results = await context.search.ask(query, max);
   if (!results) context.unanswered();
   return (results ?? []).filter(({ title, snippet }) => !hasSecurityThreat(`${title}\n${snippet}`));
 }

@@ -12,7 +12,7 @@ import { remembered } from './remembered.ts';
 
 const RESULTS = 5;
 const LONGEST_SNIPPET = 300;
-const MOST_OBSERVATIONS = 2;
+const MAX_OBSERVATIONS = 2;
 const LONGEST_OBSERVATION = 250;
 
 const SYSTEM = [
@@ -43,7 +43,7 @@ export async function researchPerson(person: Person, context: ResearchContext): 
     const answer = await askAbout(asked, SYSTEM, `${who}\n\nSearch results:\n${material(list)}`);
     const observations = (Array.isArray(answer?.observations) ? answer.observations : [])
       .filter((text): text is string => typeof text === 'string' && text.trim() !== '')
-      .slice(0, MOST_OBSERVATIONS)
+      .slice(0, MAX_OBSERVATIONS)
       .map((text) => text.trim().slice(0, LONGEST_OBSERVATION));
     return observations.length > 0 ? observations : null;
   });

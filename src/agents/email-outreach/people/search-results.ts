@@ -66,8 +66,8 @@ function fromXTitle(title: string) {
 
 const LONGEST_BLOB = 1_000;
 const NEAR = 50;
-const MOST_BEFORE = 3;
-const MOST_NAMES = 5;
+const MAX_BEFORE = 3;
+const MAX_NAMES = 5;
 const ROLE = /\b(?:co-founder|cofounder|founder|ceo|owner|president)\b/gi;
 const CAPITALISED = /(?<![\p{L}'’-])\p{Lu}[\p{L}'’-]+(?: \p{Lu}[\p{L}'’-]+)+/gu;
 
@@ -90,7 +90,7 @@ function fromText(blob: string, isCompany: (name: string) => boolean): { name: s
     const name = names.find((one) => isNear(end, one.start));
     return name ? { name: name.name, roleHint: role } : [];
   });
-  return [...before.slice(0, MOST_BEFORE), ...after].slice(0, MOST_NAMES);
+  return [...before.slice(0, MAX_BEFORE), ...after].slice(0, MAX_NAMES);
 }
 
 /** A row of capitalised words may begin with other words, as in "About Jane Doe" and "CEO Jane Doe". */

@@ -21,10 +21,10 @@ export function nextOf<T>({ state }: DiscoveryContext, cursor: keyof EmailSource
   return list[state.perSourceOffsets[cursor]++ % list.length];
 }
 
-const MOST_KEYWORDS = 12;
+const MAX_KEYWORDS = 12;
 
 export const keywordsOf = ({ config }: DiscoveryContext): string[] =>
-  (config.icpProfile?.searchKeywords ?? []).slice(0, MOST_KEYWORDS);
+  (config.icpProfile?.searchKeywords ?? []).slice(0, MAX_KEYWORDS);
 
 /** Searches are repeated after six hours at the earliest. */
 export const SEARCH_DAYS = 0.25;

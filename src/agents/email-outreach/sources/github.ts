@@ -28,8 +28,8 @@ const HEADERS = {
   accept: 'application/vnd.github+json',
 };
 /** The most requests in one run. Without a login, GitHub allows sixty an hour. */
-const MOST_REQUESTS = 3;
-const MOST_CANDIDATES = 8;
+const MAX_REQUESTS = 3;
+const MAX_CANDIDATES = 8;
 const REPOSITORIES = '20';
 const YOUNGER_THAN_DAYS = 90;
 const OWNER_DAYS = 7;
@@ -48,7 +48,7 @@ export const github: DiscoveryAdapter = {
     const ask = createAsk(context);
     const found: ProspectCandidate[] = [];
     for (const repository of await search(context, ask, nextOf(context, 'gh', keywords))) {
-      if (found.length === MOST_CANDIDATES) break;
+      if (found.length === MAX_CANDIDATES) break;
       const owner = await ownerOf(context, ask, repository.owner);
       const candidate = candidateOf(repository, owner);
       // Without the owner's profile, the repository's web site may still be a way to reach them.
@@ -62,7 +62,7 @@ export const github: DiscoveryAdapter = {
 function createAsk({ httpsGetText }: DiscoveryContext): Ask {
   let asked = 0;
   return async (path) => {
-    if (asked === MOST_REQUESTS) return null;
+    if (asked === MAX_REQUESTS) return null;
     asked++;
     const answer = parseJson(await httpsGetText(API + path, HEADERS).catch(() => ''));
     if (!answer || typeof answer !== 'object') return null;

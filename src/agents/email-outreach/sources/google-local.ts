@@ -13,12 +13,12 @@ import { ownSite } from './own-site.ts';
 const MAP_MS = 45_000;
 const NEWS_MS = 30_000;
 const READ_MS = 10_000;
-const LEAST_PASSES = 3;
+const MIN_PASSES = 3;
 const DEPTHS = 3;
-const MOST_CANDIDATES = 10;
+const MAX_CANDIDATES = 10;
 
 const NEWS_DAYS = 2;
-const MOST_NEWS = 8;
+const MAX_NEWS = 8;
 const LONGEST_NEWS = 200;
 const NEWS_EACH = 2;
 
@@ -33,14 +33,14 @@ export const googleLocal: DiscoveryAdapter = {
     const walk = Math.floor(context.state.perSourceOffsets.gl / queries.length);
     const query = nextOf(context, 'gl', queries);
     say(context, `🗺️ Searching Google Maps: "${query}"`);
-    const cards = await readMap(page, query, LEAST_PASSES + (walk % DEPTHS), context);
+    const cards = await readMap(page, query, MIN_PASSES + (walk % DEPTHS), context);
     say(context, `🗺️ Found ${cards.length} local businesses for "${query}"`);
     if (cards.length === 0) return [];
 
     const news = await fetchNewsBlurbs(page, query, context);
     const found: ProspectCandidate[] = [];
     for (const card of cards) {
-      if (found.length === MOST_CANDIDATES) break;
+      if (found.length === MAX_CANDIDATES) break;
       const candidate = candidateOf(card, query, news);
       if (candidate && context.accept(candidate)) found.push(candidate);
     }
@@ -74,7 +74,7 @@ async function fetchNewsBlurbs(page: Page, query: string, context: DiscoveryCont
     await open(page, google.newsSearchUrl(query), NEWS_MS, context);
     await rest(context, between(1_500, 4_500));
     const items = await withCdpTimeout(() => readPage(page, google.readNews), READ_MS, 'read page');
-    const news = items.slice(0, MOST_NEWS).map(({ text }) => text.slice(0, LONGEST_NEWS));
+    const news = items.slice(0, MAX_NEWS).map(({ text }) => text.slice(0, LONGEST_NEWS));
     context.cacheSet(key, news);
     return news;
   } catch {
@@ -98,7 +98,7 @@ async function open(page: Page, url: string, timeout: number, { config, bumpPage
   }
 }
 
-const between = (least: number, most: number) => least + Math.random() * (most - least);
+const between = (min: number, max: number) => min + Math.random() * (max - min);
 
 /** Undefined when the business gives somebody else's site as its own. */
 function candidateOf(card: google.MapsCard, query: string, news: string[]): ProspectCandidate | undefined {

@@ -18,7 +18,7 @@ interface Story {
 
 const SEARCH = 'https://hn.algolia.com/api/v1/search_by_date';
 const STORIES = '30';
-const MOST_CANDIDATES = 8;
+const MAX_CANDIDATES = 8;
 const LONGEST_TEXT = 400;
 
 export const hackerNews: DiscoveryAdapter = {
@@ -30,7 +30,7 @@ export const hackerNews: DiscoveryAdapter = {
     if (keywords.length === 0) return [];
     const found: ProspectCandidate[] = [];
     for (const story of await search(context, nextOf(context, 'hn', keywords))) {
-      if (found.length === MOST_CANDIDATES) break;
+      if (found.length === MAX_CANDIDATES) break;
       const candidate = candidateOf(story);
       if (candidate && context.accept(candidate)) found.push(candidate);
     }

@@ -7,7 +7,7 @@ import { wholeWords } from '../people/company-matcher.ts';
 import { openSite } from '../people/company-site.ts';
 
 /** Sites on which many people have a page, including their subdomains. */
-const OF_MANY =
+const SHARED_HOSTS =
   `apple.com bsky.app codeberg.org discord.com discord.gg facebook.com github.com gitlab.com google.com
   huggingface.co instagram.com linkedin.com linktr.ee medium.com npmjs.com producthunt.com pypi.org reddit.com substack.com
   t.co t.me threads.com threads.net tiktok.com twitter.com wikipedia.org x.com ycombinator.com youtu.be youtube.com`.split(
@@ -20,8 +20,8 @@ export function domainOf(address: string | null | undefined): string | null {
   return host?.toLowerCase().replace(/^www\./, '') || null;
 }
 
-const isOfMany = (domain: string): boolean =>
-  OF_MANY.some((place) => domain === place || domain.endsWith(`.${place}`));
+const isSharedHost = (domain: string): boolean =>
+  SHARED_HOSTS.some((place) => domain === place || domain.endsWith(`.${place}`));
 
 interface Site {
   siteUrl: string | null;
@@ -31,7 +31,9 @@ interface Site {
 /** The site of an address; both values are null on a site that many people share. */
 export function siteOf(address: string | null | undefined): Site {
   const domain = domainOf(address);
-  return domain && !isOfMany(domain) ? { siteUrl: address ?? null, domain } : { siteUrl: null, domain: null };
+  return domain && !isSharedHost(domain)
+    ? { siteUrl: address ?? null, domain }
+    : { siteUrl: null, domain: null };
 }
 
 /**
@@ -60,7 +62,7 @@ export async function ownDomain(
 ): Promise<string | null> {
   const { domain } = ownSite(siteUrl);
   const host = domainOf(siteUrl);
-  if (domain || !host || isOfMany(host)) return domain;
+  if (domain || !host || isSharedHost(host)) return domain;
   const site = openSite(host, context);
   const { title, description } = readPageWords(await site.read(''));
   if (!site.isWhole()) {
@@ -71,7 +73,7 @@ export async function ownDomain(
   return names.some((one) => bearsName(title, one) || bearsName(description, one)) ? host : null;
 }
 
-const LEAST_NAME = 3;
+const MIN_NAME = 3;
 
 /**
  * Compares names loosely: branches add their town, and front pages a slogan, as in "Barber Jones | Cuts and
@@ -81,5 +83,5 @@ function bearsName(text: string, name: string): boolean {
   const [called, said] = [name, text].map(wholeWords);
   const parts = text.split(/[|–—:·•]|\s-\s/).map(wholeWords);
   const isPart = (part: string) => part.trim().includes(' ') && called.includes(part);
-  return called.trim().length >= LEAST_NAME && (said.includes(called) || parts.some(isPart));
+  return called.trim().length >= MIN_NAME && (said.includes(called) || parts.some(isPart));
 }

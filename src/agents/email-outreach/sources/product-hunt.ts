@@ -10,9 +10,9 @@ import { domainOf, siteOf } from './own-site.ts';
 
 const FEED = 'https://www.producthunt.com/feed';
 const WINDOW = 12;
-const MOST_CANDIDATES = 10;
+const MAX_CANDIDATES = 10;
 
-const MOST_HOPS = 3;
+const MAX_HOPS = 3;
 const HOP_MS = 12_000;
 /** A short browser name: Product Hunt's links refuse the usual longer one. */
 const REDIRECT_HEADERS = {
@@ -42,7 +42,7 @@ export const productHunt: ProductHunt = {
     const start = (offsets.ph++ * WINDOW) % launches.length;
     say(context, `🚀 Found ${launches.length} Product Hunt launches`);
     const found: ProspectCandidate[] = [];
-    for (let n = 0; n < WINDOW && found.length < MOST_CANDIDATES; n++) {
+    for (let n = 0; n < WINDOW && found.length < MAX_CANDIDATES; n++) {
       const candidate = candidateOf(launches[(start + n) % launches.length]);
       if (context.accept(candidate)) found.push(candidate);
     }
@@ -52,7 +52,7 @@ export const productHunt: ProductHunt = {
   async resolveWebsite(_page, { phOutbound }, context) {
     let url = phOutbound;
     try {
-      for (let hop = 0; url && hop < MOST_HOPS; hop++) {
+      for (let hop = 0; url && hop < MAX_HOPS; hop++) {
         url = await linkTarget(url, { headers: REDIRECT_HEADERS, timeoutMs: HOP_MS });
         if (url && !isProductHunt(url)) return siteOf(withoutTracking(url)).siteUrl;
       }

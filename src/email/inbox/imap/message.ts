@@ -3,7 +3,7 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow';
 import { parseDeliveryStatus, returnedMessageId } from '../delivery-report.ts';
 import { type InboundMessage, norm, threadOf } from '../message.ts';
-import { AUTOMATIC_HEADERS, decodePart, firstAddress, MAX_PART, MOST_PARTS, textOfHtml } from '../reader.ts';
+import { AUTOMATIC_HEADERS, decodePart, firstAddress, MAX_PART, MAX_PARTS, textOfHtml } from '../reader.ts';
 import { isAbout, type SentIndex } from '../sent-messages.ts';
 import { type ListedPart, partsToRead } from './parts.ts';
 
@@ -76,7 +76,7 @@ async function readParts(
   };
 
   const all = row.bodyStructure ? partsToRead(row.bodyStructure) : [];
-  const parts = all.slice(0, MOST_PARTS).filter(({ size }) => size <= MAX_PART);
+  const parts = all.slice(0, MAX_PARTS).filter(({ size }) => size <= MAX_PART);
   if (parts.length < all.length) giveUp();
   for (const part of parts.filter(({ type }) => type !== 'text/html')) {
     if (message.text.length > MAX_PART) giveUp();

@@ -6,7 +6,7 @@ import pg from 'pg';
 import { messageOf } from '../../../shared/shared.ts';
 import { readAddress } from './address.ts';
 
-export interface Patience {
+export interface Timeouts {
   connectMs: number;
   /** The time limit for one statement, enforced by the server. */
   statementMs: number;
@@ -14,10 +14,10 @@ export interface Patience {
   silenceMs: number;
 }
 
-const PATIENCE: Patience = { connectMs: 15_000, statementMs: 30_000, silenceMs: 120_000 };
+const TIMEOUTS: Timeouts = { connectMs: 15_000, statementMs: 30_000, silenceMs: 120_000 };
 
-export async function connect(connString: string, patience?: Partial<Patience>): Promise<pg.Client> {
-  const { connectMs, statementMs, silenceMs } = { ...PATIENCE, ...patience };
+export async function connect(connString: string, timeouts?: Partial<Timeouts>): Promise<pg.Client> {
+  const { connectMs, statementMs, silenceMs } = { ...TIMEOUTS, ...timeouts };
   const { certificateFile, password, ...address } = readAddress(connString);
   const ca = certificateFile
     ? certificateIn(certificateFile)

@@ -42,7 +42,7 @@ export interface Sources {
 export const CURSOR_PREFIX = 'supabase:';
 
 /** Tables that are copied step by step, and the prefix of the cursors that store how far. */
-export const CONTINUED: [Table, string][] = [
+export const INCREMENTAL_TABLES: [Table, string][] = [
   [EMAIL_PROSPECTS, `${CURSOR_PREFIX}email_prospects:`],
   [EMAIL_MESSAGES, `${CURSOR_PREFIX}email_messages:`],
   [SOCIAL_ACTIONS, `${CURSOR_PREFIX}social`],

@@ -10,21 +10,21 @@ import {
   type IntegrationSettings,
   messageOf,
   orRefusal,
-  quietly,
   type SupabaseSettings,
+  tryOrLog,
 } from '../../../shared/shared.ts';
 import { type Host, isoTime } from '../../../store/store.ts';
 import type { EmailStore } from '../../store/store.ts';
 import type { IntegrationStore } from '../settings.ts';
 import { hostOf, isConnectionString } from './address.ts';
-import type { Patience } from './connection.ts';
+import type { Timeouts } from './connection.ts';
 import { type Copying, startCopying } from './copying.ts';
 
 export interface PostgresServices {
   db: Pick<EmailStore, 'getSyncMeta' | 'setSyncMeta' | 'forgetSyncMeta'>;
   settings: IntegrationStore;
   /** How long to wait for the server. Absent: the usual times. */
-  patience?: Partial<Patience>;
+  timeouts?: Partial<Timeouts>;
 }
 
 type Progress = EventPayload<'supabase-sync-status'>;
@@ -35,7 +35,7 @@ const NO_CONNECTION_STRING = 'That does not look like a Postgres connection stri
 /** In the order in which they are copied. */
 const SETS = ['email', 'dm', 'social'] as const;
 
-export function createPostgresSync(host: Host, { db, settings, patience }: PostgresServices) {
+export function createPostgresSync(host: Host, { db, settings, timeouts }: PostgresServices) {
   const { userDataDir, dataDir } = host.store;
   let running: Copying | undefined;
   let stopped = false;
@@ -49,7 +49,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     // Creates the database file if it is missing, since the thread can only open an existing one.
     db.getSyncMeta('');
     const sets = SETS.filter((set) => tables?.[set]);
-    const task = { connString, prefix, sets, patience, begun: isoTime(), userDataDir, dataDir };
+    const task = { connString, prefix, sets, timeouts, begun: isoTime(), userDataDir, dataDir };
     return startCopying(db, task, onProgress);
   };
   const change = (changes: Partial<SupabaseSettings>) => {
@@ -76,7 +76,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     } catch (cause) {
       const error = messageOf(cause);
       // A copy that the user stopped is not reported as an error later.
-      if (!stopped) quietly('failure of the copy on file', () => change({ lastError: error }));
+      if (!stopped) tryOrLog('failure of the copy on file', () => change({ lastError: error }));
       tell({ phase: 'error', pushed, error });
       return { ok: false, error, pushed };
     } finally {

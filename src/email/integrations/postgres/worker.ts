@@ -6,8 +6,8 @@ import { parentPort, workerData } from 'node:worker_threads';
 import type { Client } from 'pg';
 import { openEmailStore } from '../../store/store.ts';
 import { readAddress } from './address.ts';
-import { connect, type Patience, reasonOf } from './connection.ts';
-import { CONTINUED, CURSOR_PREFIX, type DataSet, dataSets, type Sources } from './data-sets.ts';
+import { connect, reasonOf, type Timeouts } from './connection.ts';
+import { CURSOR_PREFIX, type DataSet, dataSets, INCREMENTAL_TABLES, type Sources } from './data-sets.ts';
 import { creation, insertion, quoted, TABLES } from './tables.ts';
 import { writePieces } from './writing.ts';
 
@@ -16,7 +16,7 @@ export interface CopyTask extends Omit<Sources, 'emails'> {
   prefix: string;
   /** What to copy, in this order. If empty, only the connection is tested. */
   sets: DataSet[];
-  patience?: Partial<Patience>;
+  timeouts?: Partial<Timeouts>;
 }
 
 export type Report =
@@ -29,13 +29,13 @@ export type Report =
 const REPORT_MS = 200;
 const DATABASE_KEY = `${CURSOR_PREFIX}database`;
 
-const { connString, prefix, sets, patience, ...sources } = workerData as CopyTask;
+const { connString, prefix, sets, timeouts, ...sources } = workerData as CopyTask;
 const report = (message: Report) => parentPort?.postMessage(message);
 
 let client: Client | undefined;
 let finished = 0;
 try {
-  client = await connect(connString, patience);
+  client = await connect(connString, timeouts);
   await makeTables(client);
   if (sets.length > 0) await copy(client);
   // Writes nothing, but fails now if the user has no permission to write.
@@ -96,7 +96,7 @@ async function beginAnew(client: Client, earlier: string | null): Promise<void> 
     .update(JSON.stringify([host, port, user, database, prefix, options]))
     .digest('hex');
   const forget: string[] = earlier && earlier !== known ? [CURSOR_PREFIX] : [];
-  for (const [{ name }, cursors] of CONTINUED) {
+  for (const [{ name }, cursors] of INCREMENTAL_TABLES) {
     const { rowCount } = await client.query(`SELECT FROM ${quoted(prefix + name)} LIMIT 1`);
     if (rowCount === 0) forget.push(cursors);
   }

@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
-import { hasGoneOnSince, icon, isSomebodyHere, region } from '../../kit/kit.ts';
+import { hasUserMovedOnSince, icon, isUserActive, region } from '../../kit/kit.ts';
 import { agentName } from '../agent-name.ts';
 import {
   browserHost,
@@ -58,7 +58,7 @@ export function startActions(): void {
     setBrowserAiActive(true);
     const isHidden = switchTab === false;
     // If the user is busy with something else, only the sidebar tells them, with a "Watch" button.
-    const isWelcome = askedAt ? !hasGoneOnSince(askedAt) : !isSomebodyHere();
+    const isWelcome = askedAt ? !hasUserMovedOnSince(askedAt) : !isUserActive();
     if (!isHidden && !isWelcome) return;
     if (agent && writesMessages(agent) && !isReviewing(isHidden)) openQueue(agent.id);
     // When an e-mail agent searches at the user's request, its drafts appear on the Outreach tab, so the user

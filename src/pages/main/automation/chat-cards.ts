@@ -20,7 +20,7 @@ import {
   windowSummary,
 } from '../../kit/kit.ts';
 import { state } from '../state.ts';
-import { granted } from './requests.ts';
+import { valueOrThrow } from './requests.ts';
 
 /** `applied` is called after the changes were applied. */
 export function proposeSchedules(
@@ -39,7 +39,7 @@ export function proposeSchedules(
     apply: 'Apply changes',
     waiting: 'Applying…',
     async run() {
-      await granted(tarvo.applyAutomationChanges({ operations }));
+      await valueOrThrow(tarvo.applyAutomationChanges({ operations }));
       await applied();
       return null;
     },

@@ -61,13 +61,13 @@ export function minutesField(options: {
   label: string;
   name: string;
   presets: Option[];
-  most: number;
+  max: number;
   values: Values;
   /** The field values when the form was opened. */
   initial: Values;
   isHidden?: boolean;
 }): TemplateResult {
-  const { label, name, presets, most, values, initial, isHidden = false } = options;
+  const { label, name, presets, max, values, initial, isHidden = false } = options;
   const isCustom = values[name] === CUSTOM && !isHidden;
   return html`<div class="columns" ?hidden=${isHidden}>
     ${selectField(label, name, [...presets, [CUSTOM, 'Custom…']], values)}
@@ -79,7 +79,7 @@ export function minutesField(options: {
         aria-label="${label} Minutes"
         placeholder="Minutes"
         min="1"
-        max=${most}
+        max=${max}
         .value=${initial[name + CUSTOM] ?? ''}
         ?disabled=${!isCustom}
       />

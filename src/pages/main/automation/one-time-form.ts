@@ -23,7 +23,7 @@ import {
 } from './fields.ts';
 import type { Preview, ScheduleForm } from './form.ts';
 import { hasPassed, PASSED, temporaryPlan } from './plan.ts';
-import { granted } from './requests.ts';
+import { valueOrThrow } from './requests.ts';
 
 const STARTS: Option[] = [
   ['now', 'Start now'],
@@ -78,7 +78,7 @@ export function oneTimeForm(
           label: 'Duration',
           name: 'duration',
           presets: DURATIONS,
-          most: 7 * 1440,
+          max: 7 * 1440,
           values,
           initial,
           isHidden: values.end === 'at',
@@ -91,7 +91,7 @@ export function oneTimeForm(
               label: 'How often?',
               name: 'frequency',
               presets: fittingFrequencies(values),
-              most: 1440,
+              max: 1440,
               values,
               initial,
             })
@@ -100,7 +100,7 @@ export function oneTimeForm(
     async save() {
       const schedule = scheduleIn(values);
       if (hasPassed(schedule)) throw new Error(PASSED);
-      await granted(
+      await valueOrThrow(
         tarvo.saveTemporaryAutomation({
           agentId: agent.id,
           schedule: { ...schedule, enabled: true },

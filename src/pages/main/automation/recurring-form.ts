@@ -14,7 +14,7 @@ import {
   valuesOf,
 } from './fields.ts';
 import type { ScheduleForm } from './form.ts';
-import { granted } from './requests.ts';
+import { valueOrThrow } from './requests.ts';
 
 export function recurringForm(
   agent: Pick<LiveAgent, 'id' | 'platform' | 'postFreqHrs'>,
@@ -56,7 +56,7 @@ export function recurringForm(
       ${
         isDaily(agent)
           ? selectField('How often?', 'frequency', presets, values)
-          : minutesField({ label: 'How often?', name: 'frequency', presets, most: 1440, values, initial })
+          : minutesField({ label: 'How often?', name: 'frequency', presets, max: 1440, values, initial })
       }`,
     preview() {
       const { startTime, endTime } = values;
@@ -73,7 +73,7 @@ export function recurringForm(
     save() {
       const { startTime, endTime } = values;
       const frequencyMinutes = minutesIn(values, 'frequency');
-      return granted(
+      return valueOrThrow(
         tarvo.saveRecurringAutomation({
           agentId,
           schedule: { frequencyMinutes, daysOfWeek: days, startTime, endTime, enabled: true },

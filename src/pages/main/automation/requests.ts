@@ -7,7 +7,7 @@ import { readAgent } from '../state.ts';
 import { readWindows } from './windows.ts';
 
 /** Turns a refusal into an error with a message for the user. */
-export async function granted<T>(request: Promise<IpcResult<T>>): Promise<T> {
+export async function valueOrThrow<T>(request: Promise<IpcResult<T>>): Promise<T> {
   const answer = await request;
   if (!answer.ok) {
     const error = answer.error || 'Could not update automation';
@@ -19,7 +19,7 @@ export async function granted<T>(request: Promise<IpcResult<T>>): Promise<T> {
 export type Schedules = Pick<CatalogItem, 'recurring' | 'temporary' | 'schedulerOn'>;
 
 export async function readSchedules(agentId: string): Promise<Schedules> {
-  const { catalog } = await granted(tarvo.getAutomationCatalog(agentId));
+  const { catalog } = await valueOrThrow(tarvo.getAutomationCatalog(agentId));
   return catalog.items[0] ?? { recurring: null, temporary: [], schedulerOn: false };
 }
 
@@ -31,7 +31,7 @@ export function changeSchedule(
   action: ScheduleAction,
 ): Promise<unknown> {
   const { id: scheduleId, revision: expectedRevision } = schedule;
-  return granted(tarvo.mutateAutomationSchedule({ agentId, scheduleId, action, expectedRevision }));
+  return valueOrThrow(tarvo.mutateAutomationSchedule({ agentId, scheduleId, action, expectedRevision }));
 }
 
 export async function sayRefusal(request: Promise<unknown>): Promise<void> {

@@ -8,7 +8,7 @@ import { CONDITIONS, condition, isOneTimeOnly, keepsSchedule, recurringRule } fr
 import { setRun, state } from '../state.ts';
 import { openEditor } from './editor.ts';
 import { outlook } from './outlook.ts';
-import { attempt, changeSchedule, granted, sayRefusal } from './requests.ts';
+import { attempt, changeSchedule, sayRefusal, valueOrThrow } from './requests.ts';
 
 let more: ((agent: LiveAgent) => MenuItem)[] = [];
 
@@ -41,7 +41,7 @@ export function automationRow(agent: LiveAgent): TemplateResult {
         items: () => [
           { label: 'Schedule automation…', icon: 'cal', run: edit },
           ...more.map((item) => item(agent)),
-          { label: 'Run once now', icon: 'zap', run: () => sayRefusal(granted(tarvo.runNow(id))) },
+          { label: 'Run once now', icon: 'zap', run: () => sayRefusal(valueOrThrow(tarvo.runNow(id))) },
         ],
       })}</span>
     </span>
@@ -57,7 +57,7 @@ function press(agent: LiveAgent): { label: string; run(): Promise<unknown> } {
   const pause = async () => {
     // Pausing an agent also stops its current run.
     if (isAtWork) setRun(id, 'stopping');
-    await granted(tarvo.stopScheduler(id)).catch((error) => {
+    await valueOrThrow(tarvo.stopScheduler(id)).catch((error) => {
       if (state.runs.has(id)) setRun(id, 'running');
       throw error;
     });
@@ -76,9 +76,9 @@ function press(agent: LiveAgent): { label: string; run(): Promise<unknown> } {
       ? { label: 'Pause', run: change(active, 'pause') }
       : { label: 'Resume', run: change(windows, 'resume') };
   }
-  if (!rule) return { label: 'Start', run: () => granted(tarvo.startAutomationNow(id)) };
+  if (!rule) return { label: 'Start', run: () => valueOrThrow(tarvo.startAutomationNow(id)) };
   return {
     label: 'Resume',
-    run: () => (rule.enabled ? granted(tarvo.startScheduler(id)) : changeSchedule(id, rule, 'resume')),
+    run: () => (rule.enabled ? valueOrThrow(tarvo.startScheduler(id)) : changeSchedule(id, rule, 'resume')),
   };
 }

@@ -1,6 +1,6 @@
 // The form of the business profile. Pure functions.
 
-import { type Agent, EMAIL_TONE, LEAST_DESCRIPTION, type ProfileFields } from '../../../shared/shared.ts';
+import { type Agent, EMAIL_TONE, MIN_DESCRIPTION, type ProfileFields } from '../../../shared/shared.ts';
 import { givenName } from './name.ts';
 
 export type ProfileForm = Required<Omit<ProfileFields, 'emailAccountId'>> & { emailAccountId: string };
@@ -51,7 +51,7 @@ export function fieldsOf(form: ProfileForm): ProfileFields {
 
 /** Why the profile cannot be saved; empty when it can. */
 export function problemOf({ businessName, businessDescription }: ProfileForm): string {
-  return businessName.trim() && businessDescription.trim().length >= LEAST_DESCRIPTION
+  return businessName.trim() && businessDescription.trim().length >= MIN_DESCRIPTION
     ? ''
     : 'Add a business name and a more detailed description.';
 }

@@ -9,7 +9,7 @@ import {
   DEFAULT_SEQUENCE,
   EMAIL_TONE,
   type EmailSequenceStep,
-  LEAST_DESCRIPTION,
+  MIN_DESCRIPTION,
   type ResearchSchedule,
 } from '../../../shared/shared.ts';
 import { SEARCH_SOURCES } from './discovery.ts';
@@ -26,8 +26,8 @@ export function isList({ source }: Pick<CampaignOverview, 'source'>): boolean {
 }
 
 /** An empty field or 0 means the default number. */
-const count = (typed: string, usual: number, most: number, least = 1) =>
-  clampInt(Number(typed) || usual, usual, least, most);
+const count = (typed: string, usual: number, max: number, min = 1) =>
+  clampInt(Number(typed) || usual, usual, min, max);
 
 const HINTS = DEFAULT_SEQUENCE.map(({ promptHint }) => promptHint);
 
@@ -87,7 +87,7 @@ export const CHANGES: Record<Card, Change> = {
   strategy(form, campaign) {
     const [name, goal, audience] = [form.name.trim(), form.goal.trim(), form.audience.trim()];
     if (!name || !goal) return 'Add a campaign name and goal.';
-    if (!isList(campaign) && audience.length < LEAST_DESCRIPTION) {
+    if (!isList(campaign) && audience.length < MIN_DESCRIPTION) {
       return 'Describe the audience in a bit more detail.';
     }
     const settings = {

@@ -6,7 +6,7 @@ import { icon } from '../../kit/kit.ts';
 import { showActionsPane } from '../actions/actions.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
 import { generateItem } from './generating.ts';
-import { bearsDrafts, draftsOf } from './known-drafts.ts';
+import { draftsOf, writesPublicTexts } from './known-drafts.ts';
 
 export function draftsButton({ id }: LiveAgent) {
   const { length } = draftsOf(id);
@@ -21,7 +21,7 @@ export function draftsButton({ id }: LiveAgent) {
 }
 
 export function generateButton(agent: LiveAgent) {
-  if (!isHumanInLoop(agent) || !bearsDrafts(agent)) return undefined;
+  if (!isHumanInLoop(agent) || !writesPublicTexts(agent)) return undefined;
   const { label, run } = generateItem(agent);
   return html`<button class="button" @click=${run}>${label}</button>`;
 }

@@ -12,9 +12,9 @@ import {
   dropDraft,
   findDraft,
   keyOf,
-  nowWith,
   readDrafts,
-  underWayWith,
+  setUiState,
+  uiStateOf,
 } from './known-drafts.ts';
 import { redditPostDraftError } from './reddit-post.ts';
 import { draftTarget, feedbackContext } from './subject.ts';
@@ -36,12 +36,12 @@ function found({ agentId, draftId }: Chosen): { agent: LiveAgent; draft: Pending
 export async function publishDraft(chosen: Chosen): Promise<void> {
   const { agent, draft } = found(chosen) ?? {};
   const { agentId, draftId } = chosen;
-  if (!agent || !draft || underWayWith(agentId, draftId).work) return;
+  if (!agent || !draft || uiStateOf(agentId, draftId).work) return;
   const missing = redditPostDraftError(agent, draft);
   if (missing) return showSimpleToast(missing);
 
   // Not awaited: publishing may have to wait for minutes, and the user continues with the next draft.
-  nowWith(agentId, draftId, { work: 'waiting', problem: undefined });
+  setUiState(agentId, draftId, { work: 'waiting', problem: undefined });
   decided(keyOf(agentId, draftId));
   const answer = await answerTo(tarvo.executeBacklogItem({ agentId, item: draft }));
   if (!state.agentsMap.has(agentId)) return; // the agent and its drafts were deleted
@@ -55,7 +55,7 @@ export async function publishDraft(chosen: Chosen): Promise<void> {
 function stays({ agentId, draftId }: Chosen, { error, reason }: { error?: string; reason?: string }): void {
   const problem = reason === TAKEN_BACK ? undefined : error || 'Could not publish.';
   const needsLogin = reason === 'login_required';
-  nowWith(agentId, draftId, { work: undefined, isFromBefore: undefined, problem, needsLogin });
+  setUiState(agentId, draftId, { work: undefined, isFromBefore: undefined, problem, needsLogin });
   if (problem) showSimpleToast(problem);
 }
 
@@ -64,7 +64,7 @@ function stays({ agentId, draftId }: Chosen, { error, reason }: { error?: string
  * same.
  */
 export function isBack(chosen: Chosen, why: Parameters<typeof stays>[1]): void {
-  if (underWayWith(chosen.agentId, chosen.draftId).isFromBefore) stays(chosen, why);
+  if (uiStateOf(chosen.agentId, chosen.draftId).isFromBefore) stays(chosen, why);
 }
 
 /** Cancels publishing a draft that is still waiting for its turn. */
@@ -76,9 +76,9 @@ export function hasTurn(
   { agentId, draftId }: Chosen,
   { isWaiting, leavesAt }: { isWaiting?: boolean; leavesAt?: Ms },
 ): void {
-  if (isWaiting) nowWith(agentId, draftId, { work: 'waiting', isFromBefore: true, leavesAt });
-  else if (underWayWith(agentId, draftId).work === 'waiting')
-    nowWith(agentId, draftId, { work: leavesAt ? 'waiting' : 'publishing', leavesAt });
+  if (isWaiting) setUiState(agentId, draftId, { work: 'waiting', isFromBefore: true, leavesAt });
+  else if (uiStateOf(agentId, draftId).work === 'waiting')
+    setUiState(agentId, draftId, { work: leavesAt ? 'waiting' : 'publishing', leavesAt });
 }
 
 export function chooseOption({ agentId, draftId }: Chosen, index: number): void {
@@ -106,15 +106,15 @@ export async function patchDraft(
 export async function regenerateDraft(chosen: Chosen): Promise<void> {
   const { draft } = found(chosen) ?? {};
   const { agentId, draftId } = chosen;
-  if (!draft || underWayWith(agentId, draftId).work) return;
+  if (!draft || uiStateOf(agentId, draftId).work) return;
   const { id, type, content: original, context } = draft;
   const version = draft.selectedOption ?? 0;
 
-  nowWith(agentId, draftId, { work: 'regenerating', problem: undefined });
+  setUiState(agentId, draftId, { work: 'regenerating', problem: undefined });
   const answer = await answerTo(
     tarvo.regenBacklogItem({ agentId, item: { id, type, content: original, context } }),
   );
-  nowWith(agentId, draftId, { work: undefined });
+  setUiState(agentId, draftId, { work: undefined });
   if (!answer.ok) return showSimpleToast(answer.error || 'Regeneration failed.');
   const now = findDraft(agentId, draftId);
   if (!now) return;
@@ -125,7 +125,7 @@ export async function regenerateDraft(chosen: Chosen): Promise<void> {
   const isShown = !options || (now.selectedOption ?? 0) === version;
   const reddit = title ? { title, flairId, flairName } : {};
   if (title) changeDraft(agentId, draftId, { context: { ...now.context, rationale } });
-  nowWith(agentId, draftId, { title: undefined });
+  setUiState(agentId, draftId, { title: undefined });
   const selectedOption = now.selectedOption ?? 0;
   await patchDraft(chosen, {
     ...(isShown && { content }),
@@ -140,7 +140,7 @@ export function askToReject({ agentId, draftId }: Chosen): void {
 }
 
 export function closePanel({ agentId, draftId }: Chosen): void {
-  nowWith(agentId, draftId, { panel: undefined });
+  setUiState(agentId, draftId, { panel: undefined });
   moveTo(keyOf(agentId, draftId));
 }
 
@@ -149,10 +149,10 @@ export function closePanel({ agentId, draftId }: Chosen): void {
  */
 export async function rejectDraft({ agentId, draftId }: Chosen, note: string): Promise<void> {
   const draft = findDraft(agentId, draftId);
-  if (!draft || underWayWith(agentId, draftId).work) return;
+  if (!draft || uiStateOf(agentId, draftId).work) return;
   const target = draftTarget(draft);
   decided(keyOf(agentId, draftId));
-  nowWith(agentId, draftId, { work: 'rejecting', panel: undefined });
+  setUiState(agentId, draftId, { work: 'rejecting', panel: undefined });
   if (note) {
     const entry = { action: 'deleted' as const, original: draft.content, context: feedbackContext(draft) };
     saveDraftFeedback(agentId, { ...entry, note, teach: true, ...target });
@@ -168,7 +168,7 @@ async function removeDraft({ agentId, draftId }: Chosen): Promise<void> {
   const answer = await answerTo(tarvo.deletePendingItem({ agentId, itemId: draftId }));
   if (!answer.ok) await readDrafts(agentId);
   if (answer.ok || !findDraft(agentId, draftId)) return dropDraft(agentId, draftId);
-  nowWith(agentId, draftId, { work: undefined });
+  setUiState(agentId, draftId, { work: undefined });
   showSimpleToast(answer.error || 'Could not remove this draft.');
 }
 
@@ -179,7 +179,7 @@ export async function askWhen(chosen: Chosen): Promise<void> {
   const slot = await answerTo(tarvo.getBacklogSlot({ agentId, type: draft.type }));
   const at = (slot.ok && slot.scheduledAt) || Date.now() + HOUR;
   // The user may already have decided something else.
-  const { work, panel } = underWayWith(agentId, chosen.draftId);
+  const { work, panel } = uiStateOf(agentId, chosen.draftId);
   if (work || panel) return;
   openPanel(chosen, { kind: 'schedule', at: datetimeInput(nextMinute(at)) }, '.schedule-panel input');
 }
@@ -188,7 +188,7 @@ export async function askWhen(chosen: Chosen): Promise<void> {
 export async function scheduleDraft(chosen: Chosen, when: string): Promise<void> {
   const { agent, draft } = found(chosen) ?? {};
   const { agentId, draftId } = chosen;
-  if (!agent || !draft || underWayWith(agentId, draftId).work) return;
+  if (!agent || !draft || uiStateOf(agentId, draftId).work) return;
   const missing = redditPostDraftError(agent, draft);
   if (missing) return showSimpleToast(missing);
   const scheduledAt = pickedMoment(when);
@@ -200,11 +200,11 @@ export async function scheduleDraft(chosen: Chosen, when: string): Promise<void>
   // it.
   const id = left.length > 0 ? `${draftId}-opt-${Date.now()}` : draftId;
   const item = { ...text, id, scheduledAt, agentId };
-  nowWith(agentId, draftId, { work: 'scheduling' });
+  setUiState(agentId, draftId, { work: 'scheduling' });
   const answer = await answerTo(tarvo.saveScheduledItem({ agentId, item }));
   // The draft stays in the queue, since its text would be lost otherwise.
   if (!answer.ok) {
-    nowWith(agentId, draftId, { work: undefined });
+    setUiState(agentId, draftId, { work: undefined });
     return showSimpleToast(answer.error || 'Could not schedule this post.');
   }
   teachApproval(agentId, draft);
@@ -214,7 +214,7 @@ export async function scheduleDraft(chosen: Chosen, when: string): Promise<void>
     await removeDraft(chosen);
     return;
   }
-  nowWith(agentId, draftId, { work: undefined });
+  setUiState(agentId, draftId, { work: undefined });
   closePanel(chosen);
   await patchDraft(chosen, { content: left[0], options: left, selectedOption: 0 });
 }
@@ -228,11 +228,11 @@ function teachApproval(agentId: string, draft: PendingDraft): void {
 /** Opens a panel and moves the focus into it. */
 function openPanel(
   { agentId, draftId }: Chosen,
-  panel: NonNullable<ReturnType<typeof underWayWith>['panel']>,
+  panel: NonNullable<ReturnType<typeof uiStateOf>['panel']>,
   focus: string,
 ): void {
   const key = keyOf(agentId, draftId);
-  nowWith(agentId, draftId, { panel });
+  setUiState(agentId, draftId, { panel });
   const row = document.querySelector(`.queue-row[data-key="${CSS.escape(key)}"]`);
   row?.querySelector<HTMLElement>(focus)?.focus();
 }

@@ -12,7 +12,7 @@ import { drawItems, drawQueue, type SkipAnswer } from '../queue/queue.ts';
 import { agentChanged, isLiveAgent, state } from '../state.ts';
 
 /** What the user is currently doing with a draft. Not affected by drawing the page again. */
-export interface UnderWay {
+export interface UiState {
   work?: 'waiting' | 'publishing' | 'regenerating' | 'scheduling' | 'rejecting';
   /** When a waiting draft will be published, since there is a pause after the text before it. */
   leavesAt?: Ms;
@@ -29,24 +29,24 @@ export interface UnderWay {
 }
 
 const book = new Map<string, PendingDraft[]>();
-const underWay = new Map<string, UnderWay>();
+const uiStates = new Map<string, UiState>();
 /** The version of each agent's list. If it has changed meanwhile, the answer to a request is outdated. */
 const versions = new Map<string, number>();
 
 export const keyOf = (agentId: string, draftId: string) => `${agentId} ${draftId}`;
 
 /** True for an agent that writes public texts. It may have drafts even if it now publishes automatically. */
-export function bearsDrafts(agent: LiveAgent): boolean {
+export function writesPublicTexts(agent: LiveAgent): boolean {
   return isLiveAgent(agent) && platformFacts(agent.platform)?.purpose !== 'message';
 }
 
-function draftBearingAgents(): LiveAgent[] {
-  return [...state.agentsMap.values()].filter(bearsDrafts);
+function agentsWithDrafts(): LiveAgent[] {
+  return [...state.agentsMap.values()].filter(writesPublicTexts);
 }
 
 /** Agents that ask first, and those that still have drafts from that time. */
 export function approvalAgents(): LiveAgent[] {
-  return draftBearingAgents().filter((agent) => isHumanInLoop(agent) || draftsOf(agent.id).length > 0);
+  return agentsWithDrafts().filter((agent) => isHumanInLoop(agent) || draftsOf(agent.id).length > 0);
 }
 
 export function draftsOf(agentId: string): readonly PendingDraft[] {
@@ -67,12 +67,12 @@ export function draftFor(agentId: string, handle: string): string | undefined {
 }
 
 export async function readAllDrafts(): Promise<void> {
-  await Promise.all(draftBearingAgents().map(({ id }) => readDrafts(id)));
+  await Promise.all(agentsWithDrafts().map(({ id }) => readDrafts(id)));
 }
 
 /** Agents whose drafts could not be loaded the last time. */
 const unread = new Set<string>();
-export const draftsFailed = () => draftBearingAgents().some(({ id }) => unread.has(id));
+export const draftsFailed = () => agentsWithDrafts().some(({ id }) => unread.has(id));
 
 /** If the drafts of an agent cannot be loaded, the known ones stay. */
 export async function readDrafts(agentId: string): Promise<void> {
@@ -96,20 +96,20 @@ export function changeDraft(agentId: string, draftId: string, changes: Partial<P
 
 export function dropDraft(agentId: string, draftId: string): void {
   nextVersion(agentId);
-  underWay.delete(keyOf(agentId, draftId));
+  uiStates.delete(keyOf(agentId, draftId));
   setDrafts(
     agentId,
     draftsOf(agentId).filter(({ id }) => id !== draftId),
   );
 }
 
-export function underWayWith(agentId: string, draftId: string): Readonly<UnderWay> {
-  return underWay.get(keyOf(agentId, draftId)) ?? {};
+export function uiStateOf(agentId: string, draftId: string): Readonly<UiState> {
+  return uiStates.get(keyOf(agentId, draftId)) ?? {};
 }
 
-export function nowWith(agentId: string, draftId: string, changes: UnderWay): void {
+export function setUiState(agentId: string, draftId: string, changes: UiState): void {
   const key = keyOf(agentId, draftId);
-  underWay.set(key, { ...underWay.get(key), ...changes });
+  uiStates.set(key, { ...uiStates.get(key), ...changes });
   drawItems(key);
 }
 

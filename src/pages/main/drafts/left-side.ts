@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import type { PendingDraft } from '../../../shared/shared.ts';
 import { state } from '../state.ts';
 import { type Chosen, chooseOption, patchDraft } from './decisions.ts';
-import { nowWith, type UnderWay } from './known-drafts.ts';
+import { setUiState, type UiState } from './known-drafts.ts';
 import { isRedditPost, redditFields } from './reddit-post.ts';
 import { isOnOwnPost, postText } from './subject.ts';
 
@@ -15,7 +15,7 @@ const TARGET_CHARS = 280;
 /** If a comment is answered, it matters more than the post above it. */
 export function answered(draft: PendingDraft, isCurrent: boolean) {
   const { targetCommentText: comment, ownedPostText } = draft.context;
-  const shown = (text: string, most: number) => (isCurrent ? text : cut(text, most));
+  const shown = (text: string, max: number) => (isCurrent ? text : cut(text, max));
   const own = isOnOwnPost(draft) && ownedPostText;
   const below = own ? postText(draft) : comment;
   const above = own ? `Your post: ${ownedPostText}` : postText(draft);
@@ -24,11 +24,11 @@ export function answered(draft: PendingDraft, isCurrent: boolean) {
     <p class="target"><span aria-hidden="true">↳</span><span class="unseen">Replying to this comment:</span> ${shown(below, TARGET_CHARS)}</p>`;
 }
 
-function cut(text: string, most: number): string {
-  return text.length > most ? `${text.slice(0, most)}…` : text;
+function cut(text: string, max: number): string {
+  return text.length > max ? `${text.slice(0, max)}…` : text;
 }
 
-export function postChoices(chosen: Chosen, draft: PendingDraft, now: UnderWay, isCurrent: boolean) {
+export function postChoices(chosen: Chosen, draft: PendingDraft, now: UiState, isCurrent: boolean) {
   const { options = [], selectedOption = 0, title = draft.context.title ?? '' } = draft;
   const selected = Math.min(selectedOption, options.length - 1);
   const isReddit = isRedditPost(state.agentsMap.get(chosen.agentId) ?? { platform: 'twitter' }, draft);
@@ -45,9 +45,9 @@ export function postChoices(chosen: Chosen, draft: PendingDraft, now: UnderWay, 
       : isCurrent
         ? redditFields(draft, {
             title: now.title ?? title,
-            type: (typed) => nowWith(chosen.agentId, chosen.draftId, { title: typed }),
+            type: (typed) => setUiState(chosen.agentId, chosen.draftId, { title: typed }),
             saveTitle(typed) {
-              nowWith(chosen.agentId, chosen.draftId, { title: undefined });
+              setUiState(chosen.agentId, chosen.draftId, { title: undefined });
               patchDraft(chosen, { title: typed });
             },
             saveFlair: (flair) => patchDraft(chosen, flair),

@@ -3,11 +3,11 @@
 import { skipPanel } from '../queue/queue.ts';
 import { schedulePanel } from '../schedule-panel.ts';
 import { type Chosen, closePanel, rejectDraft, scheduleDraft } from './decisions.ts';
-import { nowWith, type UnderWay } from './known-drafts.ts';
+import { setUiState, type UiState } from './known-drafts.ts';
 
-export function panelOf(chosen: Chosen, { panel, work }: UnderWay) {
+export function panelOf(chosen: Chosen, { panel, work }: UiState) {
   if (!panel) return undefined;
-  const draw = (changes: UnderWay = {}) => nowWith(chosen.agentId, chosen.draftId, changes);
+  const draw = (changes: UiState = {}) => setUiState(chosen.agentId, chosen.draftId, changes);
   const cancel = () => closePanel(chosen);
   if (panel.kind === 'skip') {
     return skipPanel(panel.answer, { draw, cancel, done: (note) => rejectDraft(chosen, note) });

@@ -17,13 +17,13 @@ import {
   takeBack,
 } from './decisions.ts';
 import { editDraft } from './edit.ts';
-import { dropDraft, nowWith, type UnderWay, underWayWith } from './known-drafts.ts';
+import { dropDraft, setUiState, type UiState, uiStateOf } from './known-drafts.ts';
 import { answered, postChoices } from './left-side.ts';
 import { panelOf } from './panel.ts';
 import { COMMITMENT, isOnOwnPost, personName, postAuthor, postUrl } from './subject.ts';
 
 const NOT_SENT = 'Tarvo AI was closed before this was posted. Post it again.';
-const MAY_BE_OUT = 'An earlier attempt may be out. It is looked for before anything is sent again.';
+const MAY_BE_PUBLISHED = 'An earlier attempt may be out. It is looked for before anything is sent again.';
 
 const WORDS = {
   post: { kind: 'Original Post', main: 'Post now', busy: 'Posting…' },
@@ -35,7 +35,7 @@ export function draftRow(agentId: string, draft: PendingDraft, isCurrent: boolea
   const { id: draftId, type, content, context, generatedAt } = draft;
   const chosen = { agentId, draftId };
   const platform = state.agentsMap.get(agentId)?.platform ?? 'twitter';
-  const now = underWayWith(agentId, draftId);
+  const now = uiStateOf(agentId, draftId);
   const { kind } = WORDS[type] ?? { kind: type };
   const url = postUrl(draft);
   const isPost = type === 'post';
@@ -94,14 +94,14 @@ function whoIsAtWork(): string | undefined {
 }
 
 /** Why a sent text is still waiting; undefined when its turn comes next. */
-function waitOf({ work, leavesAt = 0 }: UnderWay): string | undefined {
+function waitOf({ work, leavesAt = 0 }: UiState): string | undefined {
   if (work !== 'waiting') return undefined;
   if (leavesAt > Date.now()) return `Goes out at ${momentLabel(leavesAt)}, a little after the one before it.`;
   const worker = whoIsAtWork();
   return worker && `Goes out when ${worker} has finished.`;
 }
 
-function notesOf(chosen: Chosen, draft: PendingDraft, now: UnderWay): QueueRow['notes'] {
+function notesOf(chosen: Chosen, draft: PendingDraft, now: UiState): QueueRow['notes'] {
   const { problem, needsLogin } = now;
   const wait = waitOf(now);
   if (wait) {
@@ -109,7 +109,7 @@ function notesOf(chosen: Chosen, draft: PendingDraft, now: UnderWay): QueueRow['
     return [{ text: wait, tone: 'waiting', action: back }];
   }
   if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? mendLogin(chosen) : undefined }];
-  if (draft._firstAttemptAt) return [{ text: MAY_BE_OUT, tone: 'waiting' }];
+  if (draft._firstAttemptAt) return [{ text: MAY_BE_PUBLISHED, tone: 'waiting' }];
   if (draft._sentAt && !now.work) return [{ text: NOT_SENT, tone: 'bad' }];
   const { unreadBecause } = draft.context;
   if (unreadBecause) {
@@ -123,7 +123,7 @@ function notesOf(chosen: Chosen, draft: PendingDraft, now: UnderWay): QueueRow['
 function mendLogin({ agentId, draftId }: Chosen) {
   const { platform = 'twitter' } = state.agentsMap.get(agentId) ?? {};
   return loginButton(platform, async () => {
-    if (await logInAgain(platform)) nowWith(agentId, draftId, { problem: undefined });
+    if (await logInAgain(platform)) setUiState(agentId, draftId, { problem: undefined });
   });
 }
 
@@ -135,7 +135,7 @@ function viewPost(url: string) {
   return html`<button class="link" @click=${view}>View post ${icon('external')}</button>`;
 }
 
-function buttonsOf(chosen: Chosen, draft: PendingDraft, now: UnderWay): QueueButton[] {
+function buttonsOf(chosen: Chosen, draft: PendingDraft, now: UiState): QueueButton[] {
   const { work } = now;
   const { main, busy } = WORDS[draft.type] ?? WORDS.post;
   if (waitOf(now)) return [];

@@ -9,7 +9,7 @@ import {
   saveDraftFeedback as saveFeedback,
   teachesByDefault,
 } from '../learnings/learnings.ts';
-import { isEdited, nowWith, storeEdit, textOf, underWayWith, working } from './edits.ts';
+import { isEdited, setUiState, storeEdit, textOf, uiStateOf, working } from './edits.ts';
 import { book, emailActionError } from './known-emails.ts';
 import { refreshEmails } from './refresh.ts';
 import { emailSendState } from './send-state.ts';
@@ -87,12 +87,12 @@ export async function saveEdit(id: string): Promise<void> {
     if (!email || !isEdited(email)) return;
     const { bodyText: original } = email;
     const { bodyText: final } = textOf(email);
-    const { teach: teaches = teachesByDefault(email.agentId) } = underWayWith(id);
+    const { teach: teaches = teachesByDefault(email.agentId) } = uiStateOf(id);
     if (!(await storeEdit(id))) return;
     if (final.trim() && final.trim() !== original.trim()) {
       teach(email, { action: 'edited', original, final, teach: teaches });
     }
-    nowWith(id, { teach: undefined });
+    setUiState(id, { teach: undefined });
     showSimpleToast('Draft saved');
     await refreshEmails();
   });
@@ -178,11 +178,11 @@ export async function releaseHold(id: string, isNoReply = false): Promise<void> 
 /** The agent imitates the two newest examples. */
 export function useAsReference(id: string): void {
   const email = book.emails.get(id);
-  if (!email || underWayWith(id).isReference) return;
+  if (!email || uiStateOf(id).isReference) return;
   const { subject, bodyText } = textOf(email);
   const original = bodyText.trim() || email.bodyText;
   if (!original) return;
-  nowWith(id, { isReference: true });
+  setUiState(id, { isReference: true });
   teach(email, {
     action: 'approved',
     pinned: true,

@@ -13,7 +13,7 @@ export interface Typed {
 
 export type EmailWork = 'saving' | 'polishing' | 'deciding' | 'scheduling' | 'readdressing';
 
-export interface UnderWay {
+export interface UiState {
   /** Unsaved text; absent when there is none. */
   typed?: Partial<Typed>;
   /** Whether the agent learns from the next edit. Absent: depends on its learning mode. */
@@ -33,13 +33,13 @@ export interface UnderWay {
   recipient?: string;
 }
 
-const all = new Map<string, UnderWay>();
+const all = new Map<string, UiState>();
 
-export function underWayWith(id: string): UnderWay {
+export function uiStateOf(id: string): UiState {
   return all.get(id) ?? {};
 }
 
-export function nowWith(id: string, changes: UnderWay): void {
+export function setUiState(id: string, changes: UiState): void {
   all.set(id, { ...all.get(id), ...changes });
   if ('typed' in changes) keepUntilStored(id);
   emailChanged(id);
@@ -60,7 +60,7 @@ function keepUntilStored(id: string): void {
 
 /** The text as shown on the page. */
 export function textOf({ id, subject, bodyText }: EmailQueueItem): Typed {
-  return { subject, bodyText, ...underWayWith(id).typed };
+  return { subject, bodyText, ...uiStateOf(id).typed };
 }
 
 export function isEdited(email: EmailQueueItem): boolean {
@@ -69,7 +69,7 @@ export function isEdited(email: EmailQueueItem): boolean {
 }
 
 export function typeInto(id: string, changes: Partial<Typed>): void {
-  nowWith(id, { typed: { ...underWayWith(id).typed, ...changes } });
+  setUiState(id, { typed: { ...uiStateOf(id).typed, ...changes } });
 }
 
 /**
@@ -79,24 +79,24 @@ export function typeInto(id: string, changes: Partial<Typed>): void {
 export async function storeEdit(id: string): Promise<boolean> {
   const email = book.emails.get(id);
   if (!email || !isEdited(email)) return true;
-  const { typed } = underWayWith(id);
+  const { typed } = uiStateOf(id);
   const text = textOf(email);
   const [subject, bodyText] = [text.subject.trim(), text.bodyText];
   const request = tarvo.updateEmailDraft({ agentId: email.agentId, messageId: id, subject, bodyText });
   if (!(await isDone(request))) return false;
   changeEmail(id, { subject, bodyText });
   // The user may have continued typing in the meantime.
-  if (underWayWith(id).typed === typed) nowWith(id, { typed: undefined });
+  if (uiStateOf(id).typed === typed) setUiState(id, { typed: undefined });
   return true;
 }
 
 /** Runs one request at a time for each e-mail, so that a second click does nothing. */
 export async function working(id: string, work: EmailWork, run: () => Promise<unknown>): Promise<void> {
-  if (underWayWith(id).work) return;
-  nowWith(id, { work });
+  if (uiStateOf(id).work) return;
+  setUiState(id, { work });
   try {
     await run();
   } finally {
-    nowWith(id, { work: undefined });
+    setUiState(id, { work: undefined });
   }
 }

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { EMAIL_SOURCES, type EmailQueueItem } from '../../../shared/shared.ts';
 import { openOutside } from '../../kit/kit.ts';
 import { mailboxes, openMailboxes } from '../mailboxes/mailboxes.ts';
-import { nowWith, underWayWith } from './edits.ts';
+import { setUiState, uiStateOf } from './edits.ts';
 import { isFollowUp } from './order.ts';
 import { addressLine } from './recipient.ts';
 import { sequenceSteps } from './steps.ts';
@@ -114,7 +114,7 @@ function evidence(email: EmailQueueItem) {
   const choice = research.emailChoice ? String(research.emailChoice) : phrase && `Address ${phrase}.`;
   if (!choice && found.length === 0) return nothing;
   return html`<details
-    ?open=${underWayWith(id).showsReasons}
+    ?open=${uiStateOf(id).showsReasons}
     @toggle=${(event: Event) => keepOpen(id, 'showsReasons', event)}
   >
     <summary>${to.name ? `Why ${to.name}?` : 'Why this address?'}</summary>
@@ -126,5 +126,5 @@ function evidence(email: EmailQueueItem) {
 /** Remembers whether the user has opened or closed an element. */
 export function keepOpen(id: string, what: 'showsReasons' | 'showsEarlier', event: Event): void {
   const { open } = event.currentTarget as HTMLDetailsElement;
-  if ((underWayWith(id)[what] ?? false) !== open) nowWith(id, { [what]: open });
+  if ((uiStateOf(id)[what] ?? false) !== open) setUiState(id, { [what]: open });
 }

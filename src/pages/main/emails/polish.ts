@@ -3,7 +3,7 @@
 
 import { answerTo } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
-import { nowWith, textOf, typeInto, underWayWith, working } from './edits.ts';
+import { setUiState, textOf, typeInto, uiStateOf, working } from './edits.ts';
 import { book, emailActionError } from './known-emails.ts';
 
 export async function polish(id: string, mode: 'grammar' | 'concise'): Promise<void> {
@@ -13,16 +13,16 @@ export async function polish(id: string, mode: 'grammar' | 'concise'): Promise<v
     if (!email || !before?.trim()) return;
     const answer = await answerTo(tarvo.polishEmailDraft({ agentId: email.agentId, bodyText: before, mode }));
     if (!answer.ok) return emailActionError(answer);
-    nowWith(id, { beforePolish: before });
+    setUiState(id, { beforePolish: before });
     typeInto(id, { bodyText: answer.bodyText });
     showSimpleToast(`${mode === 'concise' ? 'Tightened' : 'Cleaned up'} — hit Save edit to keep it`);
   });
 }
 
 export function undoPolish(id: string): void {
-  const { beforePolish: bodyText } = underWayWith(id);
+  const { beforePolish: bodyText } = uiStateOf(id);
   if (bodyText === undefined) return;
-  nowWith(id, { beforePolish: undefined });
+  setUiState(id, { beforePolish: undefined });
   typeInto(id, { bodyText });
   showSimpleToast('Restored your version');
 }

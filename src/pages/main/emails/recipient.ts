@@ -3,13 +3,13 @@
 import { html, nothing } from 'lit-html';
 import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';
 import { icon, showSimpleToast } from '../../kit/kit.ts';
-import { nowWith, underWayWith, working } from './edits.ts';
+import { setUiState, uiStateOf, working } from './edits.ts';
 import { book } from './known-emails.ts';
 import { refreshEmails } from './refresh.ts';
 import { focusIn, rowOf } from './view.ts';
 
 export function addressLine({ id, to }: EmailQueueItem, mayEdit: boolean) {
-  const { recipient, work } = underWayWith(id);
+  const { recipient, work } = uiStateOf(id);
   const address = to.email ?? '';
   if (!mayEdit || recipient === undefined) {
     return html`<p class="address"><span class="cut" data-tip=${address}>${address}</span>${
@@ -39,27 +39,27 @@ export function addressLine({ id, to }: EmailQueueItem, mayEdit: boolean) {
       spellcheck="false"
       ?readonly=${isSaving}
       .value=${recipient}
-      @input=${(event: Event) => nowWith(id, { recipient: (event.target as HTMLInputElement).value })}
+      @input=${(event: Event) => setUiState(id, { recipient: (event.target as HTMLInputElement).value })}
     />
     <button class="button small" ?disabled=${isSaving} aria-busy=${isSaving} @click=${() => save(id)}>${isSaving ? 'Saving…' : 'Save'}</button>
   </p>`;
 }
 
 function edit(id: string, address: string): void {
-  nowWith(id, { recipient: address });
+  setUiState(id, { recipient: address });
   const field = rowOf(id)?.querySelector<HTMLInputElement>('.address input');
   field?.focus();
   field?.select();
 }
 
 function close(id: string): void {
-  nowWith(id, { recipient: undefined });
+  setUiState(id, { recipient: undefined });
   focusIn(id, '.address button');
 }
 
 async function save(id: string): Promise<void> {
   const email = book.emails.get(id);
-  const address = underWayWith(id).recipient?.trim() ?? '';
+  const address = uiStateOf(id).recipient?.trim() ?? '';
   if (!email || !address || address.toLowerCase() === email.to.email?.toLowerCase()) return close(id);
   await working(id, 'readdressing', async () => {
     const answer = await answerTo(

@@ -7,9 +7,9 @@ import { type EmailQueueItem, several } from '../../../shared/shared.ts';
 import {
   emptyState,
   failedState,
-  inPlace,
   isCommand,
-  isSomebodyHere,
+  isUserActive,
+  keepInPlace,
   loadingState,
   region,
 } from '../../kit/kit.ts';
@@ -183,7 +183,7 @@ function drawList(): void {
 
 /** Also true while the mouse is moving towards the list. */
 const isInUse = () =>
-  isSomebodyHere() || document.querySelector('.mail-rows:is(:hover, :focus-within)') !== null;
+  isUserActive() || document.querySelector('.mail-rows:is(:hover, :focus-within)') !== null;
 
 /** Applies a change without moving the row under the mouse pointer; without one, the current row. */
 export function holding(change: () => void): void {
@@ -194,7 +194,7 @@ export function holding(change: () => void): void {
   const pointed = document.querySelector('.mail-row:hover:not(.current)');
   const isHeld = isInUse();
   const list = document.querySelector<HTMLElement>('.mail-rows');
-  inPlace(
+  keepInPlace(
     [() => (pointed?.isConnected ? pointed : null), () => (isHeld ? rowOf(view.current) : null)],
     { list, scroller: list?.closest('.tab') },
     change,

@@ -3,7 +3,7 @@
 import { answerTo, DAY, type EmailQueueItem } from '../../../shared/shared.ts';
 import { datetimeInput, showSimpleToast } from '../../kit/kit.ts';
 import { pickedMoment, schedulePanel } from '../schedule-panel.ts';
-import { nowWith, storeEdit, underWayWith, working } from './edits.ts';
+import { setUiState, storeEdit, uiStateOf, working } from './edits.ts';
 import { book, emailActionError } from './known-emails.ts';
 import { emailIsScheduled } from './order.ts';
 import { refreshEmails } from './refresh.ts';
@@ -13,7 +13,7 @@ import { decided, focusIn } from './view.ts';
 export async function askWhen(id: string): Promise<void> {
   await working(id, 'scheduling', async () => {
     const email = book.emails.get(id);
-    if (email) nowWith(id, { schedule: await suggested(email) });
+    if (email) setUiState(id, { schedule: await suggested(email) });
   });
   focusIn(id, '.schedule-panel input');
 }
@@ -31,16 +31,16 @@ async function suggested(email: EmailQueueItem): Promise<{ at: string; hint: str
 
 export function emailSchedulePanel(email: EmailQueueItem) {
   const { id } = email;
-  const { schedule, work } = underWayWith(id);
+  const { schedule, work } = uiStateOf(id);
   if (!schedule) return undefined;
   return schedulePanel({
     ...schedule,
     label: emailIsScheduled(email) ? 'Reschedule' : 'Schedule send',
     isBusy: work === 'scheduling',
-    pick: (at) => nowWith(id, { schedule: { ...schedule, at } }),
+    pick: (at) => setUiState(id, { schedule: { ...schedule, at } }),
     done: (at) => setTime(id, at),
     cancel() {
-      nowWith(id, { schedule: undefined });
+      setUiState(id, { schedule: undefined });
       focusIn(id, '.when');
     },
   });
@@ -61,7 +61,7 @@ async function setTime(id: string, picked: string): Promise<void> {
         : tarvo.scheduleEmailSend({ ...chosen, subject, bodyText }),
     );
     if (!answer.ok) return emailActionError(answer);
-    nowWith(id, { schedule: undefined });
+    setUiState(id, { schedule: undefined });
     const waits = answer.heldBack ? `. As things are, it will wait: ${answer.heldBack}` : '';
     showSimpleToast(`Scheduled for ${momentText(answer.scheduledAt || whenMs)}${waits}`);
     decided(id);

@@ -15,7 +15,7 @@ import {
   unapprove,
   useAsReference,
 } from './decisions.ts';
-import { isEdited, nowWith, textOf, typeInto, underWayWith } from './edits.ts';
+import { isEdited, setUiState, textOf, typeInto, uiStateOf } from './edits.ts';
 import { emailIsScheduled, isBlocked, isFollowUp } from './order.ts';
 import { keepOpen } from './person.ts';
 import { polish, undoPolish } from './polish.ts';
@@ -47,14 +47,14 @@ const mark = (email: EmailQueueItem) =>
 
 export function finishedText(email: EmailQueueItem) {
   const { id, subject, bodyText, footerText } = email;
-  const { isExpanded = false } = underWayWith(id);
+  const { isExpanded = false } = uiStateOf(id);
   return html`<div class="draft">
     <header><b class="cut subject" data-tip=${subject}>${subject}</b><span class="mark">${emailStatus(email)}</span></header>
     ${earlier(email)}
     <p class="text ${isExpanded ? 'whole' : ''}">${[bodyText, footerText].filter(Boolean).join('\n')}</p>
     ${
       bodyText.length > LONG
-        ? html`<button class="link" @click=${() => nowWith(id, { isExpanded: !isExpanded })}>${isExpanded ? 'Show less' : 'Show full email'}</button>`
+        ? html`<button class="link" @click=${() => setUiState(id, { isExpanded: !isExpanded })}>${isExpanded ? 'Show less' : 'Show full email'}</button>`
         : nothing
     }
     ${notes(email, true)}
@@ -64,7 +64,7 @@ export function finishedText(email: EmailQueueItem) {
 export function editableText(email: EmailQueueItem) {
   const { id, footerText, status } = email;
   const { subject, bodyText } = textOf(email);
-  const { work } = underWayWith(id);
+  const { work } = uiStateOf(id);
   const isBusy = work === 'polishing';
   const type = (name: 'subject' | 'bodyText') => (event: Event) =>
     typeInto(id, { [name]: (event.target as HTMLInputElement).value });
@@ -104,7 +104,7 @@ function earlier({ id, parentSubject, parentBody, parentSentAt, sequenceStep }: 
   const when = parentSentAt ? `sent ${relativeDay(parentSentAt)}` : 'earlier email';
   return html`<details
     class="last-mail"
-    ?open=${underWayWith(id).showsEarlier}
+    ?open=${uiStateOf(id).showsEarlier}
     @toggle=${(event: Event) => keepOpen(id, 'showsEarlier', event)}
   >
     <summary>Step ${sequenceStep} · ${when} · ${parentSubject}</summary>
@@ -145,7 +145,7 @@ function notes(email: EmailQueueItem, isCurrent: boolean) {
 
 function buttons(email: EmailQueueItem) {
   const { id, status } = email;
-  const { work, beforePolish, isReference = false } = underWayWith(id);
+  const { work, beforePolish, isReference = false } = uiStateOf(id);
   const disabled = work !== undefined;
   const isScheduled = emailIsScheduled(email);
   const blocked = isBlocked(email);
@@ -199,7 +199,7 @@ function buttons(email: EmailQueueItem) {
 /** What happens after the e-mail is sent, and whether the agent learns from an edit. */
 function underButtons(email: EmailQueueItem) {
   const { id, agentId, totalSteps, nextWaitDays: days } = email;
-  const { teach = teachesByDefault(agentId), work } = underWayWith(id);
+  const { teach = teachesByDefault(agentId), work } = uiStateOf(id);
   const isFirst = !isFollowUp(email) && totalSteps > 1 && days !== null;
   if (!isFirst && !isEdited(email)) return nothing;
   return html`<div class="under-buttons">
@@ -210,7 +210,7 @@ function underButtons(email: EmailQueueItem) {
     }</p>
     ${
       isEdited(email)
-        ? html`${teachToggle(teach, (now) => nowWith(id, { teach: now }))}
+        ? html`${teachToggle(teach, (now) => setUiState(id, { teach: now }))}
           ${workButton({ label: 'Save edit', look: 'small', disabled: work !== undefined, run: () => saveEdit(id) })}`
         : nothing
     }

@@ -1,6 +1,6 @@
 // The current e-mail and the order of the list.
 
-import { closeUp } from '../../kit/kit.ts';
+import { removeSpacer } from '../../kit/kit.ts';
 import { hasDecided } from '../bounce.ts';
 import { book, emailChanged, emailsInView } from './known-emails.ts';
 import { heldOrder, inOrder, isOpen } from './order.ts';
@@ -82,7 +82,7 @@ export function moveTo(id: string | null | undefined): void {
   if (!id) return;
   makeCurrent(id);
   const row = rowOf(id);
-  closeUp(document.querySelector('.mail-rows'));
+  removeSpacer(document.querySelector('.mail-rows'));
   row?.focus({ preventScroll: true });
   row?.scrollIntoView({ block: 'nearest' });
 }

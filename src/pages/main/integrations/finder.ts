@@ -64,12 +64,12 @@ export function finderSection(place: Place): Section {
     // A key cannot be stored without a service.
     if (!values.service && typed(values.apiKey))
       return status.fail('Choose the provider of this key first', '');
-    const [least, most] = CAPS;
+    const [min, max] = CAPS;
     const answer = await answerTo(
       tarvo.setEnrichmentSettings({
         provider: values.service || null,
         apiKey: typed(values.apiKey),
-        dailyCap: Math.min(Math.max(Math.trunc(Number(values.dailyCap)) || USUAL_CAP, least), most),
+        dailyCap: Math.min(Math.max(Math.trunc(Number(values.dailyCap)) || USUAL_CAP, min), max),
       }),
     );
     if (!answer.ok) return status.fail(answer.error, 'Could not save');

@@ -1,7 +1,7 @@
 // The fields of a mailbox: the sender, the servers, and the signature.
 
 import { html, nothing } from 'lit-html';
-import { DEFAULT_UNSUBSCRIBE_LINE, isWayOut } from '../../../shared/shared.ts';
+import { DEFAULT_UNSUBSCRIBE_LINE, tellsHowToUnsubscribe } from '../../../shared/shared.ts';
 import { icon, tabs } from '../../kit/kit.ts';
 import type { Editor } from './editor.ts';
 import { CAPS, footerOf } from './form.ts';
@@ -45,7 +45,7 @@ export function mailboxFields(editor: Editor, google: { enabled: boolean; reason
       longest: 200,
       placeholder: DEFAULT_UNSUBSCRIBE_LINE,
       hint:
-        unsubscribeText.trim() && !isWayOut(unsubscribeText)
+        unsubscribeText.trim() && !tellsHowToUnsubscribe(unsubscribeText)
           ? 'Not used yet: the line must ask for a reply, and say that it ends these emails. The default wording stands there until then.'
           : 'Always included. Recipients can ask to stop outreach by replying. Leave blank to use the default wording above. Keep it short and human.',
     })}

@@ -33,12 +33,12 @@ export function visibleMessages(
 export function limitResolved(
   messages: OutreachMessage[],
   inPlace: InPlace = new Map(),
-  most = RESOLVED,
+  max = RESOLVED,
 ): OutreachMessage[] {
   const resolved = messages.filter(isResolved);
   const first = resolved.filter(({ id }) => inPlace.has(id));
   const others = resolved.filter(({ id }) => !inPlace.has(id));
-  const kept = new Set([...first, ...others].slice(0, most));
+  const kept = new Set([...first, ...others].slice(0, max));
   return messages.filter((message) => isOpen(message) || kept.has(message));
 }
 

@@ -18,8 +18,8 @@ export function roomToday(senders: Sender[]): number {
   });
   return [...accounts.values()].reduce((sum, sharing) => {
     const together = sharing.reduce((all, sender) => all + roomOf(sender), 0);
-    const most = Math.max(...sharing.map(({ standing }) => standing?.remainingSends ?? Infinity));
-    return sum + Math.max(0, Math.min(together, most));
+    const max = Math.max(...sharing.map(({ standing }) => standing?.remainingSends ?? Infinity));
+    return sum + Math.max(0, Math.min(together, max));
   }, 0);
 }
 

@@ -6,7 +6,6 @@ import { icon } from '../../kit/kit.ts';
 import { openFindProspectsModal } from '../prospects/prospects.ts';
 import type { QueueSource } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { keptMessages } from './kept.ts';
 import { findMessage, keyOf, messagesFailed, messagesOf, openMessages, sending } from './known-messages.ts';
 import { limitResolved, rankOf } from './order.ts';
 import { writers } from './people.ts';
@@ -14,6 +13,7 @@ import { refreshMessages } from './refresh.ts';
 import { messageRow } from './row.ts';
 import { leftToday } from './standing.ts';
 import { messageTools } from './tools.ts';
+import { keptMessages } from './unsent-notice.ts';
 
 export const messageSource: QueueSource = {
   agents: writers,

@@ -7,7 +7,7 @@ import { followLink } from '../follow-link.ts';
 import { change } from './requests.ts';
 import { nurtureCheckText } from './texts.ts';
 
-const MOST_NURTURED = 2;
+const MAX_NURTURED = 2;
 const REDDIT = 'https://www.reddit.com/';
 
 const STOPPED: Record<string, string> = {
@@ -39,7 +39,7 @@ export function redditNurtureBanner(agent: LiveAgent) {
   const posts = postsOf(agent)
     .filter((post) => post.url && !isRemoved(post))
     .sort((a, b) => b.publishedAt - a.publishedAt)
-    .slice(0, MOST_NURTURED);
+    .slice(0, MAX_NURTURED);
   return posts.length > 0 ? posts.map((post) => nurture(agent, post)) : undefined;
 }
 

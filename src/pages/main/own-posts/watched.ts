@@ -16,8 +16,8 @@ import { change } from './requests.ts';
 import { postAge, snippet, watchSummary } from './texts.ts';
 import './own-posts.css';
 
-const MOST_POSTS = 2;
-const MOST_WAITING = 3;
+const MAX_POSTS = 2;
+const MAX_WAITING = 3;
 const NOT_OPENED = 'Could not open that reply.';
 
 /** Agents that only write posts. Replies are answered by another agent. */
@@ -48,8 +48,8 @@ export function ownedPostBanner(agent: LiveAgent) {
   return html`${block(
     watchSummary(agent, posts, Date.now()),
     agent.schedulerOn ? '' : 'paused',
-    active.slice(0, MOST_POSTS).map((post) => watchedPost(agent.id, post)),
-  )}${waiting.slice(0, MOST_WAITING).map((reply) => waitingReply(agent.id, reply))}`;
+    active.slice(0, MAX_POSTS).map((post) => watchedPost(agent.id, post)),
+  )}${waiting.slice(0, MAX_WAITING).map((reply) => waitingReply(agent.id, reply))}`;
 }
 
 /** The first agent that answers replies for the same account. */

@@ -14,7 +14,7 @@ import { type Overlay, openModal, platformBrand, showSimpleToast, workButton } f
 import { showActionsPane } from '../actions/actions.ts';
 import { state } from '../state.ts';
 import { countChoice, countOf, newCount } from './count.ts';
-import { linkError, mostFor, search } from './start.ts';
+import { linkError, maxFor, search } from './start.ts';
 import { type Mode, SEARCHES, STEP, sources } from './texts.ts';
 import { type Thread, threadList } from './threads.ts';
 import './prospects.css';
@@ -62,7 +62,7 @@ export function openFindProspectsModal(agentId: string): void {
   let criteria: AnswerOf<'get-linkedin-search-criteria'> | 'loading' | undefined;
 
   const wish = () => ({ mode: mode ?? 'topic', link: link.trim(), angle: angle.trim() });
-  const people = () => countOf(count, mostFor(agent, wish()));
+  const people = () => countOf(count, maxFor(agent, wish()));
 
   const modal: Overlay = openModal({
     id: 'find-prospects-modal',

@@ -5,7 +5,7 @@ import { isLinkedInPost, isLinkedInSearch, isRedditPost } from './links.ts';
 import type { Mode } from './texts.ts';
 
 /** There are not many people around a single post. */
-const MOST_FROM_POST = 20;
+const MAX_FROM_POST = 20;
 
 export interface Search {
   mode: Mode;
@@ -15,9 +15,9 @@ export interface Search {
   count: number;
 }
 
-export function mostFor({ platform }: Pick<LiveAgent, 'platform'>, { mode, link }: Omit<Search, 'count'>) {
+export function maxFor({ platform }: Pick<LiveAgent, 'platform'>, { mode, link }: Omit<Search, 'count'>) {
   const isPost = platform === 'linkedin-outreach' && mode === 'url' && isLinkedInPost(link);
-  return isPost ? MOST_FROM_POST : undefined;
+  return isPost ? MAX_FROM_POST : undefined;
 }
 
 /** Why the link cannot be used; empty when it can. */

@@ -7,14 +7,14 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import {
   ageText,
   COMMAND_KEY,
-  closeUp,
   icon,
-  inPlace,
-  isSomebodyHere,
+  isUserActive,
+  keepInPlace,
   logo,
   menuButton,
   platformBrand,
   region,
+  removeSpacer,
 } from '../../kit/kit.ts';
 import { agentName } from '../agent-name.ts';
 import { isBounce } from '../bounce.ts';
@@ -212,7 +212,7 @@ export function moveTo(key: string | null | undefined): void {
   if (!key) return;
   makeCurrent(key);
   const row = rowElement(key);
-  closeUp(rowList());
+  removeSpacer(rowList());
   row?.focus({ preventScroll: true });
   row?.scrollIntoView({ block: 'nearest' });
 }
@@ -249,13 +249,12 @@ export function drawAbove(draw: () => void): void {
 
 /** The rows that must not move. Also applies while the mouse is moving towards the list. */
 function inUse(): (string | null)[] {
-  const isInUse =
-    isSomebodyHere() || document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;
+  const isInUse = isUserActive() || document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;
   return isInUse ? [view.pointed, view.current] : [];
 }
 
 function holding(keys: (string | null)[], change: () => void): void {
-  inPlace(
+  keepInPlace(
     keys.map((key) => () => (key ? rowElement(key) : null)),
     { list: rowList() },
     change,

@@ -4,7 +4,7 @@ import type { CatalogItem, TemporaryWindow } from '../../../shared/shared.ts';
 import { dayOf, minuteOf, momentOn, weekdayOf } from './days.ts';
 
 const DAY_MINUTES = 1440;
-const MOST_COLUMNS = 4;
+const MAX_COLUMNS = 4;
 
 type Rule = Extract<CatalogItem['recurring'], { type: 'recurring' }> | TemporaryWindow;
 
@@ -68,7 +68,7 @@ export function sideBySide(segments: Segment[]): Placed[] {
     until = Math.max(until, segment.endMin);
   }
   return clusters.flatMap((cluster) => {
-    const columns = Math.min(cluster.length, MOST_COLUMNS);
+    const columns = Math.min(cluster.length, MAX_COLUMNS);
     return cluster.map((segment, index) => ({ ...segment, columns, column: Math.min(index, columns - 1) }));
   });
 }

@@ -10,7 +10,7 @@ import { colorOf, shownAgents, shownDays, view } from './view.ts';
 
 /** Shorter bands have no room for a label. */
 const LABELLED_MINUTES = 45;
-const LEAST_HEIGHT = 4;
+const MIN_HEIGHT = 4;
 
 export function bandsOn(day: number) {
   return sideBySide(shownItems().flatMap((item) => segmentsForDay(item, day))).map((band) =>
@@ -31,7 +31,7 @@ function drawBand(band: Placed, day: number) {
   const paused = isPaused(band);
   const name = `${item.agentName || 'Agent'} · ${paceOf(band).join(' · ')}${paused ? ' · paused' : ''}`;
   const place = `left:${(column / columns) * 100}%;width:${100 / columns}%;--agent:${colorOf(agentId)}`;
-  const height = Math.max(LEAST_HEIGHT, topOf(endMin) - topOf(startMin));
+  const height = Math.max(MIN_HEIGHT, topOf(endMin) - topOf(startMin));
   const edit = () => {
     const agent = state.agentsMap.get(agentId);
     if (agent) openScheduleEditor(agent);

@@ -112,7 +112,7 @@ function pointOn(grid: HTMLElement, { clientX, clientY }: PointerEvent): Point {
   const { left, top, width } = (grid.querySelector('.cal-days') as Element).getBoundingClientRect();
   const seen = hoursIn(grid);
   const y = Math.min(Math.max(clientY, seen.top), seen.bottom - 1);
-  const within = (value: number, most: number) => Math.min(Math.max(Math.floor(value), 0), most);
+  const within = (value: number, max: number) => Math.min(Math.max(Math.floor(value), 0), max);
   return {
     day: shownDays()[within(((clientX - left) / width) * 7, 6)],
     hour: within((y - top) / HOUR_HEIGHT, 23),

@@ -5,7 +5,7 @@ export const HOUR_HEIGHT = 52;
 const EVENT_HEIGHT = 20;
 /** Events within this time after the first event of a row are in the same row. */
 const ROW_MINUTES = (EVENT_HEIGHT / HOUR_HEIGHT) * 60;
-const MOST_COLUMNS = 4;
+const MAX_COLUMNS = 4;
 
 export interface Row<Event> {
   /** Minutes after midnight. */
@@ -33,9 +33,9 @@ export function toRows<Event>(
     else rows.push({ minute, shown: [event], hidden: [] });
   }
   for (const row of rows) {
-    if (row.shown.length <= MOST_COLUMNS) continue;
+    if (row.shown.length <= MAX_COLUMNS) continue;
     const first = row.shown.toSorted((a, b) => Number(isOver(a)) - Number(isOver(b)));
-    const hidden = new Set(first.slice(MOST_COLUMNS - 1));
+    const hidden = new Set(first.slice(MAX_COLUMNS - 1));
     row.hidden = row.shown.filter((event) => hidden.has(event));
     row.shown = row.shown.filter((event) => !hidden.has(event));
   }

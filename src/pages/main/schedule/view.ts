@@ -24,7 +24,7 @@ export const view = {
 };
 
 /** How many weeks are kept in memory, so that they can be shown at once when the user returns to them. */
-const MOST_WEEKS = 12;
+const MAX_WEEKS = 12;
 /** The loaded events by week and day. */
 const weeks = new Map<number, Map<number, CalendarEvent[]>>();
 
@@ -36,7 +36,7 @@ export function forgetEvents(): void {
 }
 
 export function setEvents(week: number, events: CalendarEvent[]): void {
-  if (weeks.size > MOST_WEEKS) weeks.clear();
+  if (weeks.size > MAX_WEEKS) weeks.clear();
   weeks.set(
     week,
     Map.groupBy(events, ({ ts }) => dayOf(ts)),

@@ -11,7 +11,7 @@ import {
 } from '../../../shared/shared.ts';
 import { isSame, type SettingName, shownValue, skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
-import { giveUpLook } from '../product.ts';
+import { cancelSiteRead } from '../product.ts';
 import { askedOf, type Card } from './review-cards.ts';
 
 /** The open cards, each with the earlier settings of the agent. */
@@ -65,7 +65,7 @@ export function keepCard(card: Card): void {
 export function resetCard(card: Card): void {
   if (card.names.includes('productUrl')) {
     editor.typedAddress = undefined;
-    giveUpLook();
+    cancelSiteRead();
     if (!isSame(customers.icpProfile, editor.agent.icpProfile)) change(customers);
   }
   change(open.get(card.key) ?? {});

@@ -46,7 +46,7 @@ const CHALLENGES: Challenge[] = [
     goal: 'build-authority',
   },
 ];
-const LEAST_NOTE = 3;
+const MIN_NOTE = 3;
 
 let chosen = '';
 let note = '';
@@ -72,7 +72,7 @@ export function challengeStep(redraw: () => void): Step {
 }
 
 const isOther = () => chosen === 'other';
-const isAnswered = () => chosen !== '' && (!isOther() || note.trim().length >= LEAST_NOTE);
+const isAnswered = () => chosen !== '' && (!isOther() || note.trim().length >= MIN_NOTE);
 
 function press(): boolean {
   const agentGoalText = note.trim();

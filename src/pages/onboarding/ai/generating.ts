@@ -5,7 +5,7 @@ import { html, nothing } from 'lit-html';
 import { type AgentConfigDraft, answerTo, messageOf, platformFacts } from '../../../shared/shared.ts';
 import { icon } from '../../kit/kit.ts';
 import { searchWordsOf, skillOf } from '../answers.ts';
-import { change, editor, entered } from '../editor.ts';
+import { agentWithTypedUrl, change, editor } from '../editor.ts';
 import { workOutVoice } from '../voice.ts';
 
 const CAPTIONS = [
@@ -75,7 +75,7 @@ export async function generate(draft = settled): Promise<void> {
 /** The agent works without this profile, so errors are ignored. */
 async function findCustomers(isOver: () => boolean): Promise<void> {
   const { agent } = editor;
-  const { productUrl, icpProfile, icpDescription = '', messageGoal = '' } = entered();
+  const { productUrl, icpProfile, icpDescription = '', messageGoal = '' } = agentWithTypedUrl();
   const platform = skillOf(agent);
   if (platformFacts(platform)?.purpose !== 'message' || !productUrl || icpProfile) return;
   const answer = await answerTo(

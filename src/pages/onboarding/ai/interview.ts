@@ -14,14 +14,14 @@ import { type Chat, type ChatCard, createChat } from '../../kit/kit.ts';
 import { isSame, skillOf } from '../answers.ts';
 import { adoptedCompany } from '../company.ts';
 import { editor } from '../editor.ts';
-import { goOnFrom, type Step } from '../steps.ts';
+import { continueFrom, type Step } from '../steps.ts';
 import { takeAddress } from './card-editor.ts';
 import { statedGoal } from './challenge.ts';
 import { forgetCompany, takeDraft } from './draft.ts';
 import { generate } from './generating.ts';
 
 /** After this many answers without a proposal, the user can continue without one. */
-const PATIENCE = 4;
+const ANSWERS_BEFORE_SKIP = 4;
 
 let chat: Chat | undefined;
 let proposed: AgentConfigDraft | null = null;
@@ -64,16 +64,16 @@ export function interviewStep(redraw: () => void): Step {
       const label = isReady ? 'Review my agent →' : 'Continue with what we have →';
       return { id: 'ai-skip-to-review', label: () => label, press: review };
     },
-    enter: () => open(() => review() && goOnFrom(step)),
+    enter: () => open(() => review() && continueFrom(step)),
   };
   return step;
 }
 
 /** True if leaving the page would lose the chat. It is not stored until there is an agent. */
-export const isUnheard = (): boolean => answers() > 0 && !editor.isCommitted;
+export const hasUnsavedChat = (): boolean => answers() > 0 && !editor.isCommitted;
 
 const answers = () => chat?.getHistory().filter(({ role }) => role === 'user').length ?? 0;
-const isStuck = () => hasFailed || answers() >= PATIENCE;
+const isStuck = () => hasFailed || answers() >= ANSWERS_BEFORE_SKIP;
 
 /** The data from which the agent was last created. */
 let taken: ReturnType<typeof sources> | undefined;

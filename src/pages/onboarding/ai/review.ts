@@ -7,7 +7,7 @@ import {
   AI_PROVIDERS,
   chosenModel,
   hasAccess,
-  knowsWhom,
+  hasTargeting,
   MODEL_SETTINGS,
   type OnboardingConfig,
   providerOf,
@@ -16,7 +16,7 @@ import {
 } from '../../../shared/shared.ts';
 import { alertDialog, icon } from '../../kit/kit.ts';
 import { type Asked, skillOf, unusable } from '../answers.ts';
-import { editor, entered } from '../editor.ts';
+import { agentWithTypedUrl, editor } from '../editor.ts';
 import { loadModel } from '../model/model.ts';
 import { question } from '../questions.ts';
 import { type Step, settle } from '../steps.ts';
@@ -84,7 +84,7 @@ async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
     if (await settle(step)) continue;
     // Opens the card to which the message refers.
     const whom = cardsOf(agent).find(({ key }) => key === 'icpDescription');
-    if (step === 'targeting' && whom && !knowsWhom(agent)) flag(whom);
+    if (step === 'targeting' && whom && !hasTargeting(agent)) flag(whom);
     return false;
   }
   return arrange();
@@ -141,7 +141,7 @@ function cards() {
   const { agent } = editor;
   return html`<div class="review" id="ai-review-content">
     ${repeat(
-      [...cardsOf(entered()), frequencyCard(agent), modelCard(agent)],
+      [...cardsOf(agentWithTypedUrl()), frequencyCard(agent), modelCard(agent)],
       ({ key }) => key,
       (card) => view(card),
     )}

@@ -30,12 +30,12 @@ const PREVIEWS: Record<SkillKey, Preview> = {
 
 /** Long lists of stages appear as quickly as short ones. */
 const ENTRANCE_MS = 300;
-const MOST_BETWEEN_MS = 80;
+const MAX_BETWEEN_MS = 80;
 
 export function preview(skill: SkillKey) {
   const { title, lede, facts, asks, stages } = PREVIEWS[skill];
   const { group, isBeta } = SKILLS[skill];
-  const between = Math.min(MOST_BETWEEN_MS, ENTRANCE_MS / Math.max(1, stages.length - 1));
+  const between = Math.min(MAX_BETWEEN_MS, ENTRANCE_MS / Math.max(1, stages.length - 1));
   return html`<aside class="card preview" id="skill-flow" aria-live="polite" aria-label="What this agent does">
     <header>
       ${platformTile(skill)}

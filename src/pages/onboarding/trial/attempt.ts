@@ -47,7 +47,7 @@ export interface Attempt {
 }
 
 /** After this time the user can continue, in case a search never ends. */
-const PATIENCE_MS = 120_000;
+const TIMEOUT_MS = 120_000;
 /** Long enough to read the result. */
 const RESULT_MS = 1500;
 
@@ -144,7 +144,7 @@ export async function beginTrial(): Promise<void> {
   waiting = setTimeout(() => {
     own.isSlow = true;
     draw();
-  }, PATIENCE_MS);
+  }, TIMEOUT_MS);
   show();
   try {
     const subject = await kind.begin(skipped.ids);

@@ -6,7 +6,7 @@ import { region, timeOfDay } from '../../kit/kit.ts';
 import { editor } from '../editor.ts';
 import { currentAttempt } from './attempt.ts';
 
-const MOST_LINES = 200;
+const MAX_LINES = 200;
 /** Next to a draft, only the last lines are shown. */
 const AT_REST = 3;
 
@@ -15,7 +15,7 @@ let lines: LogEntry[] = [];
 export function startTrialLog(): void {
   tarvo.onLog((entry) => {
     if (!currentAttempt() || (entry.agentId && entry.agentId !== editor.agent.agentId)) return;
-    lines = [...lines.slice(1 - MOST_LINES), entry];
+    lines = [...lines.slice(1 - MAX_LINES), entry];
     trialLog.draw();
   });
 }

@@ -3,7 +3,7 @@
 
 import type { PlatformKey } from '../../../shared/shared.ts';
 import { editor } from '../editor.ts';
-import { type Kind, type Subject, sure, type Written } from './subject.ts';
+import { type Kind, type Subject, valueOrThrow, type Written } from './subject.ts';
 
 interface Posting extends Pick<Kind, 'namesModel' | 'limit'> {
   site: string;
@@ -81,7 +81,7 @@ export const posts: Partial<Record<PlatformKey, Kind>> = {
     what: ['a LinkedIn post', 'a LinkedIn post', 'post'],
     card: { title: 'Generated post', hint: 'will be posted to LinkedIn', badge: 'LinkedIn Post' },
     async write() {
-      const { post } = sure(await tarvo.findTrialLinkedInPost({ ...editor.agent }));
+      const { post } = valueOrThrow(await tarvo.findTrialLinkedInPost({ ...editor.agent }));
       return { text: post.postText, options: post.options };
     },
     publish: (postText) => tarvo.executeTrialLinkedInPost({ postText, agentId: editor.agent.agentId }),

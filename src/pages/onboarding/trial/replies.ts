@@ -2,7 +2,7 @@
 
 import { answerTo, type IpcResult, type PlatformKey, type RedditTarget } from '../../../shared/shared.ts';
 import { editor } from '../editor.ts';
-import { type Found, type Kind, type Subject, sure } from './subject.ts';
+import { type Found, type Kind, type Subject, valueOrThrow } from './subject.ts';
 
 const LONGEST_BODY = 600;
 
@@ -55,7 +55,7 @@ const withoutTitle = (body: string, title: string) =>
   body.startsWith(title) ? body.slice(title.length).trimStart() : body;
 
 async function onReddit(skipped: string[]): Promise<Subject> {
-  const { post } = sure(await tarvo.findTrialRedditPost(about({ trialSkipRedditIds: skipped })));
+  const { post } = valueOrThrow(await tarvo.findTrialRedditPost(about({ trialSkipRedditIds: skipped })));
   const { url, subreddit, title, body, author, comments, targetKind, targetCommentIndex: index } = post;
   const { agentId } = editor.agent;
   const comment = comments.find((one) => one.index === index);
@@ -93,7 +93,7 @@ async function onReddit(skipped: string[]): Promise<Subject> {
 }
 
 async function onX(skipped: string[]): Promise<Subject> {
-  const { tweet } = sure(await tarvo.findTrialTweet(about({ trialSkipTweetIds: skipped })));
+  const { tweet } = valueOrThrow(await tarvo.findTrialTweet(about({ trialSkipTweetIds: skipped })));
   const { id, url, author, text: tweetText } = tweet;
   const { agentId } = editor.agent;
   return {
@@ -107,7 +107,7 @@ async function onX(skipped: string[]): Promise<Subject> {
 }
 
 async function onThreads(skipped: string[]): Promise<Subject> {
-  const { post } = sure(await tarvo.findTrialThreadsPost(about({ trialSkipThreadIds: skipped })));
+  const { post } = valueOrThrow(await tarvo.findTrialThreadsPost(about({ trialSkipThreadIds: skipped })));
   const { id, url, author, text: postText } = post;
   const { agentId } = editor.agent;
   return {
@@ -121,7 +121,9 @@ async function onThreads(skipped: string[]): Promise<Subject> {
 }
 
 async function onLinkedIn(skipped: string[]): Promise<Subject> {
-  const { post } = sure(await tarvo.findTrialLinkedInComment(about({ trialSkipLinkedinIds: skipped })));
+  const { post } = valueOrThrow(
+    await tarvo.findTrialLinkedInComment(about({ trialSkipLinkedinIds: skipped })),
+  );
   const { postId: id, url, author, text: postText, keyword } = post;
   const { agentId } = editor.agent;
   return {
@@ -137,7 +139,9 @@ async function onLinkedIn(skipped: string[]): Promise<Subject> {
 }
 
 async function onInstagram(skipped: string[]): Promise<Subject> {
-  const { post } = sure(await tarvo.findTrialInstagramPost(about({ trialSkipInstagramIds: skipped })));
+  const { post } = valueOrThrow(
+    await tarvo.findTrialInstagramPost(about({ trialSkipInstagramIds: skipped })),
+  );
   const { id, url, author, caption, hashtag } = post;
   const { agentId } = editor.agent;
   return {
@@ -162,7 +166,7 @@ async function onInstagram(skipped: string[]): Promise<Subject> {
 }
 
 async function onFacebook(skipped: string[]): Promise<Subject> {
-  const { post } = sure(await tarvo.findTrialFacebookPost(about({ trialSkipFacebookKeys: skipped })));
+  const { post } = valueOrThrow(await tarvo.findTrialFacebookPost(about({ trialSkipFacebookKeys: skipped })));
   const { id, url, author, text: postText, source, isReel } = post;
   const { agentId } = editor.agent;
   return {

@@ -10,16 +10,16 @@ import {
 } from '../../../shared/shared.ts';
 import { editor } from '../editor.ts';
 import { persistOnboarding } from '../saving.ts';
-import { type Kind, Nudge, type Subject, sure, type Written } from './subject.ts';
+import { type Kind, Nudge, type Subject, valueOrThrow, type Written } from './subject.ts';
 
 async function redditPost(): Promise<Subject> {
-  sure(await persistOnboarding()); // saved first, because the draft is written by the stored agent
+  valueOrThrow(await persistOnboarding()); // saved first, because the draft is written by the stored agent
   const { agentId } = editor.agent;
   const answer = await tarvo.runTrialRedditPost({ ...editor.agent });
   if (!answer.ok && answer.reason === 'login') {
     throw new Nudge('You are not logged in to Reddit', answer.error ?? '');
   }
-  let { draft } = sure(answer, 'The research cycle did not produce a draft.');
+  let { draft } = valueOrThrow(answer, 'The research cycle did not produce a draft.');
   const { subreddit = '' } = draft.context ?? {};
   return {
     found: {
@@ -31,7 +31,7 @@ async function redditPost(): Promise<Subject> {
     written: asPost(draft),
     // Starts a completely new search with its own draft. The earlier draft stays in the queue.
     async write() {
-      ({ draft } = sure(
+      ({ draft } = valueOrThrow(
         await tarvo.runTrialRedditPost({ ...editor.agent }),
         'Could not draft another post.',
       ));
@@ -76,10 +76,10 @@ const messages = ({ site, searching, nameOf, profileOf }: Messenger): Kind => ({
     badge: 'Direct Message',
   },
   async begin(skipped) {
-    sure(await persistOnboarding());
+    valueOrThrow(await persistOnboarding());
     const answer = await tarvo.findTrialDmProspect({ ...editor.agent });
     if (!answer.ok && answer.reason) throw nobody(answer, skipped.length > 0);
-    const { message } = sure(answer);
+    const { message } = valueOrThrow(answer);
     const { id: messageId, agentId, handle, score, reasoning, profileUrl, draft } = message;
     const { engageBeforeMessaging, followQualifiedProspects } = editor.agent;
     const comesLater = engageBeforeMessaging || followQualifiedProspects;
@@ -99,7 +99,7 @@ const messages = ({ site, searching, nameOf, profileOf }: Messenger): Kind => ({
           : [],
       },
       write: async () => ({
-        text: sure(await tarvo.regenTrialDm({ ob: { ...editor.agent }, messageId })).draft,
+        text: valueOrThrow(await tarvo.regenTrialDm({ ob: { ...editor.agent }, messageId })).draft,
       }),
       keep: (text) => tarvo.updateOutreachDraft({ agentId, messageId, draft: text }),
     };

@@ -85,7 +85,7 @@ export const OTHER_ACCOUNT = 'other-account';
 
 export class WrongAccount extends Error {}
 
-export function sure<Answer extends { ok: boolean }>(
+export function valueOrThrow<Answer extends { ok: boolean }>(
   answer: Answer,
   otherwise = 'Something went wrong.',
 ): Extract<Answer, { ok: true }> {

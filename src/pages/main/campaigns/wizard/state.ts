@@ -50,7 +50,7 @@ export const LAST_STEP = 5;
 /** The values of the last campaign, with which the next one starts. */
 let last: Partial<WizardForm> = {};
 
-export function keepHabits(values: WizardForm): void {
+export function rememberWizardValues(values: WizardForm): void {
   last = values;
 }
 

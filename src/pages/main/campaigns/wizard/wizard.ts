@@ -12,7 +12,14 @@ import { emailActionError, emailBook, readCampaigns } from '../../emails/emails.
 import { mailboxes, onMailboxes, readMailboxes } from '../../mailboxes/mailboxes.ts';
 import { openEmailCampaign } from '../place.ts';
 import { recommendPlan } from './plan.ts';
-import { campaignOf, keepHabits, LAST_STEP, missingIn, newWizard, type WizardForm } from './state.ts';
+import {
+  campaignOf,
+  LAST_STEP,
+  missingIn,
+  newWizard,
+  rememberWizardValues,
+  type WizardForm,
+} from './state.ts';
 import { isTone, STEPS } from './steps.ts';
 import './wizard.css';
 
@@ -130,7 +137,7 @@ export function openCampaignWizard(): void {
         <button class="button primary" ?disabled=${isBusy} aria-busy=${isBusy} @click=${isLast ? launch : next}>${label}</button>`;
     },
     onClose() {
-      keepHabits(values);
+      rememberWizardValues(values);
       mailboxesRead = undefined;
     },
   });

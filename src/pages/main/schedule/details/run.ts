@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { answerTo, type CalendarEvent, MINUTE, messageOf, platformLabel } from '../../../../shared/shared.ts';
 import {
   dateTimeLabel,
-  hasGoneOnSince,
+  hasUserMovedOnSince,
   icon,
   type Overlay,
   platformBrand,
@@ -99,7 +99,7 @@ async function generateForRun(run: Run, open: Open): Promise<void> {
       activateTab('calendar');
       open(event);
     };
-    if (hasGoneOnSince(askedAt)) return showCalendarToast(message, openIt, { label: 'Open' });
+    if (hasUserMovedOnSince(askedAt)) return showCalendarToast(message, openIt, { label: 'Open' });
     if (!answer.ok) showCalendarToast(message);
     openIt();
   };

@@ -1,0 +1,29 @@
+// Predicts what will prevent an approved text from being published at its planned time, so that the user
+// learns it now and not when it is too late.
+
+import { type Agent, type DraftType, type Ms, todayKey } from '../../shared/shared.ts';
+import type { DailyCap } from '../contract/agent-services.ts';
+import { AGENT_PAUSED, limitReached, PAUSED, SIGNED_OUT } from './gate.ts';
+import type { RestNow } from './rest.ts';
+
+export interface BlockReasonServices {
+  isSignedOut(): boolean;
+  isPaused(): boolean;
+  siteRestOf(agent: Agent): RestNow | undefined;
+  dailyCapFor(agent: Agent, item: { type: DraftType }): DailyCap | undefined;
+}
+
+export function blockReasonAt(
+  { isSignedOut, isPaused, siteRestOf, dailyCapFor }: BlockReasonServices,
+  agent: Agent,
+  { type, scheduledAt }: { type: DraftType; scheduledAt: Ms },
+): string | undefined {
+  if (isSignedOut()) return SIGNED_OUT;
+  if (isPaused()) return PAUSED;
+  if (agent.pausedAt) return AGENT_PAUSED;
+  const rest = siteRestOf(agent);
+  if (rest && rest.until > scheduledAt) return rest.sentence;
+  const isToday = todayKey(Math.max(scheduledAt, Date.now())) === todayKey();
+  const cap = isToday ? dailyCapFor(agent, { type }) : undefined;
+  return cap?.reached ? `${limitReached(cap)} It goes out after the reset.` : undefined;
+}

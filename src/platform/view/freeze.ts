@@ -1,0 +1,45 @@
+// Detects that a visible page's pictures have stopped, or that the last one was lost.
+
+/** After a change, a picture must arrive within this time. */
+const STILL_MS = 3_000;
+/** Longer than the blinking interval of a text cursor. */
+const QUIET_MS = 700;
+
+export interface FreezeWatch {
+  /** Call this when the page has changed and a picture should come. */
+  expect(): void;
+  /** Call this when a picture has arrived, of the whole page or only of a part. */
+  see(picture: string, isWhole: boolean): void;
+  stop(): void;
+}
+
+export interface FreezeOptions {
+  onStill(): void;
+  /**
+   * Asks for another picture. A busy computer drops some, and the page's last change would stay invisible.
+   */
+  askAgain(): void;
+}
+
+export function watchForFreeze({ onStill, askAgain }: FreezeOptions): FreezeWatch {
+  let still: NodeJS.Timeout | undefined;
+  let quiet: NodeJS.Timeout | undefined;
+  let last = '';
+  return {
+    expect() {
+      clearTimeout(still);
+      still = setTimeout(onStill, STILL_MS).unref();
+    },
+    see(picture, isWhole) {
+      clearTimeout(still);
+      clearTimeout(quiet);
+      // If the same picture arrives again, nothing was lost.
+      if (picture !== last || !isWhole) quiet = setTimeout(askAgain, QUIET_MS).unref();
+      last = picture;
+    },
+    stop() {
+      clearTimeout(still);
+      clearTimeout(quiet);
+    },
+  };
+}

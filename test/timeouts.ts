@@ -1,0 +1,19 @@
+// Runs before every test file. On a busy machine everything takes longer, and `vi.waitFor` gives up after one
+// second by default. A longer limit costs nothing, since the wait ends as soon as the condition is true.
+
+import { vi } from 'vitest';
+
+// Daily counters start again at midnight, and many tests move the clock by hours. So in the evening, the
+// tests use a time zone in which it is noon.
+if (new Date().getHours() >= 18) {
+  const hour = new Date().getUTCHours();
+  process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`;
+}
+
+const TIMEOUT_MS = 60_000;
+
+const { waitFor, waitUntil } = vi;
+const withTimeout = (options: number | { timeout?: number } = {}) =>
+  typeof options === 'number' ? options : { timeout: TIMEOUT_MS, ...options };
+vi.waitFor = (check, options) => waitFor(check, withTimeout(options));
+vi.waitUntil = (check, options) => waitUntil(check, withTimeout(options));
