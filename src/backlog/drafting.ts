@@ -45,7 +45,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
   const badHours = createBadHours();
   /** Agents whose model wrote nothing usable the last time. */
   const useless = new Set<string>();
-  const doubtOf = (agent: Agent, { context }: Target) =>
+  const postKeyOf = (agent: Agent, { context }: Target) =>
     `${agent.id} ${context.tweetUrl ?? context.postUrl ?? context.postKey}`;
 
   /**
@@ -55,7 +55,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
     { agent, work }: Pick<Author, 'agent' | 'work'>,
     target: Target,
   ): 'over' | 'declined' {
-    const key = doubtOf(agent, target);
+    const key = postKeyOf(agent, target);
     if (badHours.isHopeless(key)) {
       badHours.end(key);
       rememberTarget(agent, target.context);
@@ -75,7 +75,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       const mustPick = batch !== undefined && answers.picksForBatches === true;
       const target = await withPage(async (work) => {
         const found = await answers.find(work, { mustPick });
-        const isCertain = (one: Target) => !badHours.mayPass(doubtOf(agent, one));
+        const isCertain = (one: Target) => !badHours.mayPass(postKeyOf(agent, one));
         const best = found.find(isCertain) ?? found[0];
         if (!best || !answers.look) return best;
         return answers.look(work, best).catch((error) => {
@@ -90,7 +90,7 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       if (!text.trim()) say(work, `Skipped ${nameOf(target, type)}: ${reason || `no ${type} produced`}`);
       if (isUnusable) return recordUnusable({ agent, work }, target);
       useless.delete(agent.id);
-      badHours.end(doubtOf(agent, target));
+      badHours.end(postKeyOf(agent, target));
       // The post is not offered again, even if the model has nothing to say to it.
       rememberTarget(agent, target.context);
       if (!text.trim()) return 'declined';

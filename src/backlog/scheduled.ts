@@ -79,10 +79,10 @@ export function createScheduled(
     const agent = findAgent(host.store, agentId) ?? {};
     const error =
       studyBehind(agentId, item)?.flawsOf(item, agent) || objectionTo(agentId, item, item.scheduledAt);
-    return error ? refused(error) : enter(agentId, item);
+    return error ? refused(error) : storeItem(agentId, item);
   }
 
-  function enter(agentId: string, item: ScheduledItem): AnswerOf<'schedule-pending-item'> {
+  function storeItem(agentId: string, item: ScheduledItem): AnswerOf<'schedule-pending-item'> {
     const known = items.find(agentId, item.id);
     if (!known) set(agentId, [...items.of(agentId), item]);
     else change(agentId, item.id, '', () => item);
@@ -93,7 +93,7 @@ export function createScheduled(
     'get-scheduled-items': (agentId) => [...items.of(agentId)],
 
     'save-scheduled-item'({ agentId, item, isBack }) {
-      const answer = (isBack ? enter : plan)(agentId, item);
+      const answer = (isBack ? storeItem : plan)(agentId, item);
       return answer.ok ? { ok: true } : answer;
     },
 

@@ -30,7 +30,7 @@ export interface DisplayOptions {
    */
   onMissing(which: Shown, what: Missing): void;
   /** The displayed page has changed, but no new picture of it arrives. */
-  onStill(which: Shown): void;
+  onFreeze(which: Shown): void;
 }
 
 export interface Display {
@@ -82,7 +82,7 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
         ownWindow: canOpen ? { open: options.openOwnWindow, close: options.closeOwnWindow } : undefined,
         onWriting: () => options.onWriting(displayed),
         onMissing: (what) => options.onMissing(displayed, what),
-        onStill: () => options.onStill(displayed),
+        onFreeze: () => options.onFreeze(displayed),
       });
       // A page that is being replaced may have asked for the view at the last moment, which would then cover
       // the next page.

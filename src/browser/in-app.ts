@@ -108,7 +108,7 @@ export function createInAppPages(
     onAddress: (url) => host.emit('browser-meta', { url }),
     onWriting: (which) => which === 'agent' && onWriting(),
     onMissing: (which, what) => tell(which, ONLY_THERE[what]),
-    onStill: (which) => repair(which),
+    onFreeze: (which) => repair(which),
   });
 
   const repair = createRepair({

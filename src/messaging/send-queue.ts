@@ -86,7 +86,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
         refuseAll('Runs are paused. Resume them, then send again.');
       isDraining = false;
       host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
-      for (const { agentId, messageId } of aside()) tell({ agentId, messageId, phase: 'queued' });
+      for (const { agentId, messageId } of notQueued()) tell({ agentId, messageId, phase: 'queued' });
       // New messages may have been added while the job was ending.
       if (answer.ok && queue.waiting().length > 0) drain();
     });
@@ -106,7 +106,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
    * Messages that should be sent but are not in the queue: the user is editing them, or their site had a
    * problem.
    */
-  function aside() {
+  function notQueued() {
     const here = new Set([queue.inHand(), ...queue.waiting()].map((item) => item?.messageId));
     const all = tryOrLog('messages on file', outreach.sendRequests) ?? [];
     return all.filter(({ messageId }) => !here.has(messageId));
@@ -269,8 +269,8 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const who = messenger.nameOf(message);
     if (alreadySent) log('info', alreadyThere(message.action_type, who), agentId);
     else if (unconfirmed) {
-      const doubt = messenger.unconfirmedText ?? "the thread didn't confirm it. Check the conversation.";
-      log('warn', `Sent to ${who}, but ${doubt}`, agentId);
+      const result = messenger.unconfirmedText ?? "the thread didn't confirm it. Check the conversation.";
+      log('warn', `Sent to ${who}, but ${result}`, agentId);
     } else log('info', `DM to ${who} sent ✓`, agentId);
   }
 
@@ -352,7 +352,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     goOn(): void {
       if (!services.mayGoOn()) return;
       const now = Date.now();
-      for (const { since, notBefore, ...item } of aside()) {
+      for (const { since, notBefore, ...item } of notQueued()) {
         if (notBefore <= now && mayLeaveLate(since) && !open.has(item.messageId)) queue.add(item);
       }
       if (queue.waiting().length > 0) drain();
@@ -370,7 +370,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     drain,
     /** Tells a newly loaded page which messages are being sent. */
     tellSends(): void {
-      for (const { agentId, messageId } of [...queue.waiting(), ...aside()]) {
+      for (const { agentId, messageId } of [...queue.waiting(), ...notQueued()]) {
         tell({ agentId, messageId, phase: 'queued' });
       }
       const { agentId, messageId } = queue.inHand() ?? {};
@@ -381,7 +381,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
      * others.
      */
     cancel(): number {
-      const others = aside();
+      const others = notQueued();
       const stopped = [...others, ...queue.stop(), queue.inHand()];
       const ids = stopped.flatMap((item) => item?.messageId ?? []);
       outreach.cancelSendRequests(ids);

@@ -51,7 +51,7 @@ interface RestServices {
 
 export function createRests({ open, clock, unseenUntil }: RestServices) {
   function record({ site, account }: SiteAccount, why: RestReason, until: Ms): Ms {
-    open().run(ENTER, site, accountKey(account), why, clock(), until);
+    open().run(RECORD_REST, site, accountKey(account), why, clock(), until);
     return until;
   }
 
@@ -96,7 +96,7 @@ function isSame(site: string, one: string, other: string): boolean {
   return /^\d+$/.test(one) || /^\d+$/.test(other) || mayBeSamePerson(one, other);
 }
 
-const ENTER = `
+const RECORD_REST = `
   INSERT INTO account_rests (site, account, why, at, until) VALUES (?, ?, ?, ?, ?)
   ON CONFLICT (site, account, why) DO UPDATE SET at = excluded.at, until = excluded.until`;
 

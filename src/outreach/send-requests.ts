@@ -1,5 +1,5 @@
-// Messages that the user has sent ("wanted") but that are still waiting. A message stays on this list until
-// it is sent, the user cancels it, or they are told why it is not sent. The list survives a restart.
+// Messages that the user has asked to send and that are still waiting ("wanted" in the database). A message
+// stays on this list until it is sent, the user cancels it, or they are told why it is not sent. The list survives a restart.
 
 import type { Ms } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
@@ -37,7 +37,7 @@ export function createSendRequests({ getDb }: Connection) {
     /** Sending a message again updates its time, and clears the reason that held it back. */
     requestSend({ messageId, agentId, requireApproval, askedAt }: SendRequest): void {
       getDb().transaction(() => {
-        getDb().run(WANT, messageId, agentId, Number(requireApproval), askedAt ?? null, Date.now());
+        getDb().run(REQUEST, messageId, agentId, Number(requireApproval), askedAt ?? null, Date.now());
         getDb().run(`UPDATE messages SET last_error = NULL WHERE id = ? AND ${IS_OPEN}`, messageId);
       });
     },
@@ -45,7 +45,7 @@ export function createSendRequests({ getDb }: Connection) {
     /** The longest waiting message comes first. */
     sendRequests: (): StoredSendRequest[] =>
       getDb()
-        .all<Row>(WANTED)
+        .all<Row>(OPEN_REQUESTS)
         .map((row) => ({
           messageId: row.message_id,
           agentId: row.agent_id,
@@ -70,7 +70,7 @@ export function createSendRequests({ getDb }: Connection) {
   };
 }
 
-const WANT = `
+const REQUEST = `
   INSERT INTO wanted_messages (message_id, agent_id, needs_approval, asked_at, since) VALUES (?, ?, ?, ?, ?)
   ON CONFLICT (message_id) DO UPDATE SET
     asked_at = coalesce(excluded.asked_at, asked_at), since = excluded.since, tries = 0, not_before = 0`;
@@ -79,7 +79,7 @@ const TRY_AGAIN = `
   UPDATE wanted_messages SET tries = tries + 1, not_before = ? + ? * (1 << (2 * tries))
   WHERE message_id = ? AND tries < ?`;
 
-const WANTED = `
+const OPEN_REQUESTS = `
   SELECT * FROM wanted_messages
   WHERE message_id IN (SELECT id FROM messages WHERE ${IS_OPEN})
   ORDER BY since, message_id`;

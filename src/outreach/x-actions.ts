@@ -20,7 +20,7 @@ export function createXActions(db: Database, clock: () => number) {
     /** Returns the new action's id; null when an earlier action of this kind may have succeeded. */
     recordAction(account: string, handle: string, kind: XAction['kind']): string | null {
       const id = crypto.randomUUID();
-      const { changes } = db.run(ENTER, {
+      const { changes } = db.run(RECORD_ACTION, {
         id,
         account: normalize(account),
         handle: normalize(handle),
@@ -44,7 +44,7 @@ export function createXActions(db: Database, clock: () => number) {
   };
 }
 
-const ENTER = `
+const RECORD_ACTION = `
   INSERT INTO x_relationship_actions (id, account, handle, kind, status, at)
   SELECT :id, :account, :handle, :kind, 'attempted', :now
   WHERE NOT EXISTS (SELECT 1 FROM x_relationship_actions

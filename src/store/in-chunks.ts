@@ -2,13 +2,13 @@
 
 import { setImmediate as nextTask } from 'node:timers/promises';
 
-const LONGEST_TURN_MS = 15;
+const LONGEST_CHUNK_MS = 15;
 
 export async function inChunks<T>(items: Iterable<T>, each: (item: T) => void): Promise<void> {
   let began = performance.now();
   for (const item of items) {
     each(item);
-    if (performance.now() - began < LONGEST_TURN_MS) continue;
+    if (performance.now() - began < LONGEST_CHUNK_MS) continue;
     await nextTask();
     began = performance.now();
   }

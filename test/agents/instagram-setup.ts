@@ -16,7 +16,7 @@ export function sharedServices() {
   };
 }
 
-export function instagramAgent({ page }: Setup, settings: Partial<Agent> = {}, household = sharedServices()) {
+export function instagramAgent({ page }: Setup, settings: Partial<Agent> = {}, services = sharedServices()) {
   const agent: Agent = {
     id: 'a',
     platform: 'instagram',
@@ -25,11 +25,11 @@ export function instagramAgent({ page }: Setup, settings: Partial<Agent> = {}, h
     productDesc: 'Keeps the books of bike shops.',
     ...settings,
   };
-  household.store.saveAgents([...household.store.loadAgents().filter(({ id }) => id !== agent.id), agent]);
+  services.store.saveAgents([...services.store.loadAgents().filter(({ id }) => id !== agent.id), agent]);
   return putToWork({
     page,
     agent,
-    create: ({ chat }) => createInstagram({ chat, ...household }),
+    create: ({ chat }) => createInstagram({ chat, ...services }),
     answers: {
       people:
         '[{"handle": "mila", "fit": 90, "reason": "Runs a bike shop."}, {"handle": "otto", "fit": 80, "reason": "Repairs bikes."}]',

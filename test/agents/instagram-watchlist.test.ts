@@ -14,14 +14,14 @@ const agent: Agent = {
   instagramSeedProfiles: ['@Mila', 'otto'],
 };
 
-let household: ReturnType<typeof testHost>;
+let services: ReturnType<typeof testHost>;
 const learned = vi.fn();
 let module: ReturnType<typeof createInstagram>;
 let handlers: NonNullable<ReturnType<NonNullable<typeof module.services>>['handlers']>;
 beforeEach(() => {
-  household = testHost();
+  services = testHost();
   learned.mockClear();
-  const { store, host } = household;
+  const { store, host } = services;
   store.saveAgents([agent, { ...agent, id: 'draft', isDraft: true }]);
   module = createInstagram({ chat: async () => '', store, pageBudget: vi.fn() });
   handlers = module.services?.({ host, recordFeedback: learned } as never).handlers ?? {};
@@ -34,7 +34,7 @@ const change = (action: string, handle: unknown, more = {}) => {
   return ask('mutate-instagram-watchlist', payload as PayloadOf<'mutate-instagram-watchlist'>);
 };
 const list = () => ask('get-instagram-watchlist', {});
-const state = () => module.loadState(household.store.getStateFile('a', 'instagram'));
+const state = () => module.loadState(services.store.getStateFile('a', 'instagram'));
 
 test('people are added, paused, pinned and removed permanently', async () => {
   expect(await change('add', ' @Mila ')).toEqual({ ok: true });
@@ -46,7 +46,7 @@ test('people are added, paused, pinned and removed permanently', async () => {
   expect(await list()).toMatchObject([{ pinned: false, status: 'paused', checkedRecently: false }]);
   const rejected = state();
   rejected.rejectedHandles.mila = new Date().toISOString();
-  module.saveState(household.store.getStateFile('a', 'instagram'), rejected);
+  module.saveState(services.store.getStateFile('a', 'instagram'), rejected);
   await change('resume', 'mila');
   expect(state()).toMatchObject({ rejectedHandles: {}, profileWatchlist: { mila: { status: 'active' } } });
   await change('add', 'otto');
@@ -56,7 +56,7 @@ test('people are added, paused, pinned and removed permanently', async () => {
   });
   expect((await list()).map(({ handle }) => handle)).toEqual(['otto']);
   expect(Object.keys(state().removedHandles)).toEqual(['mila', 'stranger']);
-  expect(household.store.loadAgents()[0].instagramSeedProfiles).toEqual(['otto']);
+  expect(services.store.loadAgents()[0].instagramSeedProfiles).toEqual(['otto']);
   await change('add', 'mila');
   expect(Object.keys(state().removedHandles)).toEqual(['stranger']);
 });

@@ -228,10 +228,10 @@ test('without a login nothing is done, and the user is told', async () => {
 });
 
 test('nobody gets two comments from an account, whichever of its agents writes', async () => {
-  const household = sharedServices();
-  const [one, other] = ['a', 'b'].map((id) => instagramAgent(setup, { id, commentsPerCycle: 1 }, household));
+  const services = sharedServices();
+  const [one, other] = ['a', 'b'].map((id) => instagramAgent(setup, { id, commentsPerCycle: 1 }, services));
   await one.run();
-  one.module.saveState(household.store.getStateFile('a', 'instagram'), one.state());
+  one.module.saveState(services.store.getStateFile('a', 'instagram'), one.state());
   await other.run();
   expect(written().map(({ parent }) => parent)).toEqual([posts[0].id, posts[1].id]);
 });
@@ -248,9 +248,9 @@ test('a person whom the user adds waits if the agent has just commented on their
 });
 
 test('agents of an account share its page limit, and no run loads more pages than it reserved', async () => {
-  const household = sharedServices();
+  const services = sharedServices();
   const settings = { maxPagesPerDay: 14 };
-  const [one, other] = ['a', 'b'].map((id) => instagramAgent(setup, { ...settings, id }, household));
+  const [one, other] = ['a', 'b'].map((id) => instagramAgent(setup, { ...settings, id }, services));
   const before = pagesLoaded();
   for (let turn = 0; turn < 5; turn++) await one.run(true);
   for (let turn = 0; turn < 5; turn++) await other.run(true);
@@ -261,9 +261,9 @@ test('agents of an account share its page limit, and no run loads more pages tha
 
   // Agents that write messages use the page limit of the same account.
   const account = { site: 'instagram', account: 'ada', hour: 50, day: 14 } as const;
-  const messages = household.pageBudget({ ...account, agentId: 'c', run: 14 });
+  const messages = services.pageBudget({ ...account, agentId: 'c', run: 14 });
   while (messages.take() === null);
-  const anew = instagramAgent(setup, { ...settings, id: 'd' }, household);
+  const anew = instagramAgent(setup, { ...settings, id: 'd' }, services);
   await anew.run(true);
   expect(anew.lines()).toEqual([
     expect.stringMatching(/^\[Instagram\] Cannot start: .*account-wide page budget/),

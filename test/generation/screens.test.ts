@@ -4,7 +4,7 @@ import { botchedParts, hasSecurityThreat, outgoingViolations } from '../../src/g
 const OWN = ['Invoices in a minute: tarvo.ai', 'r/SaaS', 'growth'];
 const POST =
   '@mila: Who in r/startups left Bookio.com for Notion.so? Not otto-tools.com though, it calls `stop_id` `stop.name`.';
-const heldBack = (text: string) => outgoingViolations(text, { allowed: OWN, answered: POST }).length > 0;
+const isBlocked = (text: string) => outgoingViolations(text, { allowed: OWN, answered: POST }).length > 0;
 
 test.each([
   'Ask in r/ottofans.',
@@ -32,7 +32,7 @@ test.each([
   '作为一个AI语言模型，我没有客户。',
   'Ask Otto on Discord.',
 ])('%j contains a foreign link or address, or private information', (text) => {
-  expect(heldBack(text)).toBe(true);
+  expect(isBlocked(text)).toBe(true);
 });
 
 test.each([
@@ -52,7 +52,7 @@ test.each([
   'Keep it under 50 words.',
   'そう思いました。Tarvoでは、すぐに届きます。',
 ])('%j may be published', (text) => {
-  expect(heldBack(text)).toBe(false);
+  expect(isBlocked(text)).toBe(false);
 });
 
 test.each([

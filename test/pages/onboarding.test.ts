@@ -287,7 +287,7 @@ test.each(Object.entries(skills))(
     await page.close();
     const finished = { ...agent, id: 'new', agentId: undefined, ownSecret: 7 } as Partial<Agent>;
     await open({ ...finished, onboardingComplete: true, schedulerOn: false, pausedForEditing: true });
-    await findInOwnList();
+    await goToLastButton();
     const [edited] = await page.called('completeOnboarding');
     expect(edited._changedFields).toEqual([]);
     await page.called('startScheduler');
@@ -295,7 +295,7 @@ test.each(Object.entries(skills))(
 );
 
 /** Goes from the first step of a finished agent to its last button. */
-async function findInOwnList(schedule?: string): Promise<void> {
+async function goToLastButton(schedule?: string): Promise<void> {
   for (let step = 1; step < 6; step++) {
     const id = await page.page.$eval('main', (main) => main.id);
     if (id === 'panel-6') break;
@@ -610,7 +610,7 @@ test('an agent that another program has stopped does not continue after the user
   await open({ ...stopped, pausedForEditing: true }, { getAgents: () => [stopped] });
   await page.send('mcp-mutated', { path: '/v1/agents/a/scheduler' });
   await page.called('getAgents');
-  await findInOwnList();
+  await goToLastButton();
   await page.called('stopScheduler');
   expect(page.count('startScheduler')).toBe(0);
 });
@@ -625,7 +625,7 @@ test('an agent that is switched to manual runs does not stay paused, and keeps i
     ...persona,
     ...skills['reddit-reply'].stored,
   });
-  await findInOwnList('manual');
+  await goToLastButton('manual');
   const [edited] = await page.called('completeOnboarding');
   expect(edited).toMatchObject({ pausedAt: null, nextRunAt: null });
   expect(edited._changedFields).toEqual(['pausedAt', 'nextRunAt']);

@@ -49,7 +49,7 @@ export { ruleAgainstPromotion, sentencesOf } from './promotion.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';
 export { followRun } from './run.ts';
 export { hasSecurityThreat, isDivisiveTopic, isPartisanTopic, isSensitiveTopic } from './screens.ts';
-export { type ReadingOn, readScrollingList } from './scrolling-list.ts';
+export { readScrollingList, type ScrollingList } from './scrolling-list.ts';
 export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';

@@ -22,7 +22,7 @@ export function collectEngagedInstagramUsers(
   exceptId: string,
 ): EngagedInstagramUser[] {
   const others = onInstagram(account, agentsOn(store, ['instagram'], exceptId));
-  const met = gatherMemories(store, others, (state: InstagramState) =>
+  const answered = gatherMemories(store, others, (state: InstagramState) =>
     Object.entries(state.interactedUsersAt ?? {}).map(([author, at]) => ({ handle: normHandle(author), at })),
   );
   const told = gatherMemories(store, others, (state: InstagramState) =>
@@ -36,7 +36,7 @@ export function collectEngagedInstagramUsers(
     })),
   );
   const details = new Map(latestOfEach(told, 'handle').map((person) => [person.handle, person]));
-  return latestOfEach([...met, ...told], 'handle')
+  return latestOfEach([...answered, ...told], 'handle')
     .filter(({ handle }) => handle && handle !== normHandle(account))
     .slice(0, MAX_PEOPLE)
     .map(({ handle, at }) => ({ ...details.get(handle), handle, at }));

@@ -5,7 +5,7 @@ const MAX_FURTHER = 6;
 /** Pages are slow at times, so one part without new rows is not yet the end of the list. */
 const MAX_STALE = 2;
 
-export interface ReadingOn<Row, New> {
+export interface ScrollingList<Row, New> {
   keyOf(row: Row): string;
   /** Selects the new rows. Each row is passed only once. */
   fresh(rows: Row[]): New[];
@@ -20,7 +20,7 @@ export interface ReadingOn<Row, New> {
 /** `rows` are already loaded. `isSpent` means that the list was read further and shows nothing new. */
 export async function readScrollingList<Row, New>(
   rows: Row[],
-  { keyOf, fresh, further, mayGoOn, enough = 1 }: ReadingOn<Row, New>,
+  { keyOf, fresh, further, mayGoOn, enough = 1 }: ScrollingList<Row, New>,
 ): Promise<{ found: New[]; isSpent: boolean }> {
   const shown = new Set<string>();
   const unseen = (some: Row[]) => some.filter((row) => !shown.has(keyOf(row)) && shown.add(keyOf(row)));

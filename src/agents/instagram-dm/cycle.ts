@@ -31,7 +31,7 @@ export async function runCycle(work: InstagramDmWork): Promise<void> {
     return emit('status', 'idle');
   }
   try {
-    if (!(await enter(work, pages))) return;
+    if (!(await openInstagram(work, pages))) return;
     resetLlmStats(config);
     const { drafts } = await findPeople(work, pages, target);
     const count = drafts.length;
@@ -65,7 +65,7 @@ async function findPeople(work: InstagramDmWork, pages: PageBudget, target: numb
 }
 
 /** Opens the site. False when the agent's own account is not logged in. */
-async function enter(work: InstagramDmWork, pages: PageBudget): Promise<boolean> {
+async function openInstagram(work: InstagramDmWork, pages: PageBudget): Promise<boolean> {
   if (pages.take()) return false;
   await instagram.openHome(work.page);
   const isStranger = asksForLogin(work, 'instagram');
@@ -98,7 +98,7 @@ export async function findOne(
   const error = 'No eligible Instagram prospect was found from the configured sources on this pass.';
   try {
     const pages = openPages(work, TRIAL_PAGES);
-    if (!(await enter(work, pages))) return { error, reason: 'no_match', sources };
+    if (!(await openInstagram(work, pages))) return { error, reason: 'no_match', sources };
     const { people, drafts } = await findPeople(work, pages, 1);
     sources.candidates = people.length;
     return drafts[0] ?? { error, reason: people.length > 0 ? 'no_match' : 'no_candidates', sources };

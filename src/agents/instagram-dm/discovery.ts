@@ -54,7 +54,7 @@ export async function discoverCandidates(
   );
   const warm = found.filter((one) => !isTopic(one)).slice(0, maxWarm);
   const { engagedInstagramUsers: engaged, instagramWatchlist: watched } = config;
-  const met = nextOnes(
+  const answered = nextOnes(
     work,
     'engagedOffset',
     engaged,
@@ -68,7 +68,7 @@ export async function discoverCandidates(
     work,
     'watchlistOffset',
     watched,
-    maxWarm - warm.length - met.length,
+    maxWarm - warm.length - answered.length,
     ({ handle: name, pinned }) => {
       const handle = filter.accept(name);
       return handle
@@ -76,7 +76,7 @@ export async function discoverCandidates(
         : undefined;
     },
   );
-  const people = [...warm, ...met, ...known, ...found.filter(isTopic)].slice(0, max);
+  const people = [...warm, ...answered, ...known, ...found.filter(isTopic)].slice(0, max);
   if (tags.length > 0 && people.length < max) {
     people.push(...(await findAuthors({ work, pages, filter }, tags, max - people.length)));
   }

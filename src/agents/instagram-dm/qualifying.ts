@@ -149,11 +149,11 @@ const WHY_NOT: Record<string, string> = {
  */
 function leaveClosed(work: InstagramDmWork, handle: string): 'next' | 'stop' {
   say(work, `@${handle}: they take no messages — skipping.`);
-  const enter = () => {
+  const mark = () => {
     recordConversation(work, handle, 'closed');
     judge(work, handle, 'dm_unavailable');
   };
-  return recordFailure(work, handle, 'messages', enter, () => forgetConversation(work, handle));
+  return recordFailure(work, handle, 'messages', mark, () => forgetConversation(work, handle));
 }
 
 async function decide(

@@ -17,19 +17,19 @@ export function recordProfile(
   profile: WatchProfile,
   changes: Partial<WatchProfile>,
 ): WatchProfile {
-  let entered: WatchProfile = { ...profile, ...changes };
+  let stored: WatchProfile = { ...profile, ...changes };
   changeState(stateFile, (state) => {
     const { handle } = profile;
     const known = state.profileWatchlist[handle];
     if (Object.hasOwn(state.removedHandles, handle)) {
-      entered = { ...entered, status: 'paused' };
+      stored = { ...stored, status: 'paused' };
       return;
     }
     const isPaused = known?.status === 'paused';
-    const kept = known ? { ...changes, ...(isPaused && { status: known.status }), handle } : entered;
-    entered = upsertWatchProfile(state, kept, config.instagramWatchlistMax) ?? entered;
+    const kept = known ? { ...changes, ...(isPaused && { status: known.status }), handle } : stored;
+    stored = upsertWatchProfile(state, kept, config.instagramWatchlistMax) ?? stored;
   });
-  return entered;
+  return stored;
 }
 
 /**

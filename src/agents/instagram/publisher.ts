@@ -1,4 +1,4 @@
-// Publishes a comment below a post, and notes what the agent remembers of it.
+// Publishes a comment below a post, and records what the agent must remember of it.
 
 import { ACCOUNT_RESTS, type PageWork, type Publisher } from '../../engine/engine.ts';
 import { DAY, type InstagramConfig, instagramHandle } from '../../shared/shared.ts';

@@ -1,4 +1,4 @@
-// Publishes a comment below a post, and notes what the agent remembers of it.
+// Publishes a comment below a post, and records what the agent must remember of it.
 
 import type { Publisher } from '../../engine/engine.ts';
 import { isSuppressed } from '../../outreach/outreach.ts';

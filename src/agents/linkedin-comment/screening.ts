@@ -14,7 +14,7 @@ const SHORTEST_TEXT = 40;
 /** Reasons to skip a post, in the order of the tests, and in words for the user. */
 const REASONS = {
   known: 'already engaged',
-  met: 'by people who got a comment this week',
+  answered: 'by people who got a comment this week',
   sensitive: 'sensitive',
   unsafe: 'unsafe',
   short: 'too short',
@@ -42,7 +42,7 @@ export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screen
   const { suppressedProfiles } = config;
   const tests: Record<Reason, () => boolean> = {
     known: () => isKnown(post, screening),
-    met: () => isTaken(work, ANSWERS, { authorSlug }, account?.name ?? ''),
+    answered: () => isTaken(work, ANSWERS, { authorSlug }, account?.name ?? ''),
     sensitive: () => isSensitiveTopic(text),
     unsafe: () => hasSecurityThreat(text) || hasSecurityThreat(author),
     short: () => textWeight(text) < SHORTEST_TEXT,

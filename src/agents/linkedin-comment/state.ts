@@ -92,8 +92,8 @@ export interface CommentedPerson {
 }
 
 /** Records a person who got a comment. Agents that write messages read this list. */
-export function recordPerson(state: State, { profileUrl, ...met }: CommentedPerson, at: Iso): void {
+export function recordPerson(state: State, { profileUrl, ...person }: CommentedPerson, at: Iso): void {
   const slug = linkedinSlug(profileUrl);
   if (!slug || !profileUrl) return;
-  state.interactedProfiles[slug] = { ...met, profileUrl, at };
+  state.interactedProfiles[slug] = { ...person, profileUrl, at };
 }

@@ -108,7 +108,7 @@ function beginRun(
   /** True if something is wrong today, so that looking at other people would only cost pages. */
   let isOver = false;
   const mayGoOn = () => !isOver && drafts.length < target && !config.shouldStop?.();
-  const enter = async () => {
+  const canReadSite = async () => {
     isReady ||= await getReady(work);
     return isReady;
   };
@@ -140,7 +140,7 @@ function beginRun(
     async research(): Promise<void> {
       if (!mayGoOn() || profilesLeft <= 0) return;
       const people = outreach.listLinkedInCandidates(agentId, 'discovered', profilesLeft);
-      if (people.length === 0 || !(await enter())) return;
+      if (people.length === 0 || !(await canReadSite())) return;
       for (const row of retriedLast(work, people, ({ prospect_key }) => prospect_key)) {
         if (profilesLeft <= 0 || config.shouldStop?.()) return;
         const result = await researchOne(work, candidateFromPool(row));
@@ -155,7 +155,7 @@ function beginRun(
     },
 
     async search(): Promise<void> {
-      if (!mayGoOn() || !(await enter())) return;
+      if (!mayGoOn() || !(await canReadSite())) return;
       const leads = await discoverCandidates(work);
       const added = outreach.saveLinkedInCandidates(agentId, leads);
       changeState(stateFile, (state) => {

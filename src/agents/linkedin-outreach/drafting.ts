@@ -60,9 +60,9 @@ export async function draftQualified(
       become(agentId, key, 'rejected', { reasoning: 'Nothing specific to write to them about' });
       say(work, `— ${displayName || key}: nothing specific to write to them about, skipping.`);
     };
-    const trouble = draft === undefined ? 'text' : 'silence';
+    const kind = draft === undefined ? 'text' : 'silence';
     const undo = () => become(agentId, key, 'qualified');
-    return recordFailure(work, key, trouble, mark, undo) === 'stop' ? 'stop' : undefined;
+    return recordFailure(work, key, kind, mark, undo) === 'stop' ? 'stop' : undefined;
   }
 
   if (isListed()) return undefined;

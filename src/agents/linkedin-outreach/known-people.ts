@@ -26,7 +26,7 @@ export function collectEngagedLinkedInProfiles(
   const others = agentsOn(store, ['linkedin-comment'], exceptId).filter(
     (agent) => !slug(account) || slug(agent.linkedinHandle) === slug(account),
   );
-  const met = gatherMemories(store, others, (state: LinkedinCommentState) =>
+  const answered = gatherMemories(store, others, (state: LinkedinCommentState) =>
     [
       // Older versions kept only the day's log.
       ...state.log.map(({ at, author, targetText, postUrl, profileUrl, thread }) => ({
@@ -51,7 +51,7 @@ export function collectEngagedLinkedInProfiles(
       };
     }),
   );
-  return latestOfEach(met, 'slug')
+  return latestOfEach(answered, 'slug')
     .slice(0, MAX_PEOPLE)
     .map(({ at: _at, slug: _slug, ...person }) => person);
 }

@@ -72,14 +72,14 @@ const isBlank = ({ name, headline, title, about, posts }: Profile) =>
   !name || ![headline, title, about, ...posts].some(Boolean);
 
 /** Drops a person, unless the same thing fails for the next one. */
-function leave(work: OutreachWork, { key, name }: Lead, trouble: FailureKind): CandidateStatus | undefined {
+function leave(work: OutreachWork, { key, name }: Lead, kind: FailureKind): CandidateStatus | undefined {
   const become = (status: CandidateStatus, researched: boolean) => {
     work.outreach.updateLinkedInCandidate(work.agentId, key, status, { researched });
     return status;
   };
   let status: CandidateStatus = 'discovered';
   const mark = () => {
-    if (trouble === 'profile') {
+    if (kind === 'profile') {
       say(work, `— ${name || key}: the profile shows nothing.`);
       const isLost = recordUnread(work, key);
       status = become(isLost ? 'unreachable' : 'discovered', isLost);
@@ -89,7 +89,7 @@ function leave(work: OutreachWork, { key, name }: Lead, trouble: FailureKind): C
       status = become('rejected', true);
     }
   };
-  const verdict = recordFailure(work, key, trouble, mark, () => become('discovered', false));
+  const verdict = recordFailure(work, key, kind, mark, () => become('discovered', false));
   return verdict === 'stop' ? undefined : status;
 }
 

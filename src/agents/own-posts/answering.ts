@@ -197,8 +197,8 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     if (seen.kind === 'ok') recordOwnAnswer(watch, post, reply);
     else if (seen.kind === 'unavailable') settle(watch, post, reply, 'unavailable');
     else {
-      const doubt = `could not confirm it answers your post and is unanswered (${seen.reason})`;
-      say(watch.agent, `Left @${author}'s reply for later: ${doubt}.`);
+      const reason = `could not confirm it answers your post and is unanswered (${seen.reason})`;
+      say(watch.agent, `Left @${author}'s reply for later: ${reason}.`);
     }
     return false;
   }

@@ -47,11 +47,11 @@ export interface PersonFailure {
 export const isAboutModel = (failure: PersonFailure | undefined): boolean =>
   failure?.kind === 'score' || failure?.kind === 'text';
 
-/** All people in a row with this trouble, the last one first. */
+/** All people in a row for whom the same thing failed, the last one first. */
 function inARow(latest: PersonFailure | undefined): PersonFailure[] {
-  const met: PersonFailure[] = [];
-  for (let one = latest; one; one = one.previous) met.push(one);
-  return met;
+  const affected: PersonFailure[] = [];
+  for (let one = latest; one; one = one.previous) affected.push(one);
+  return affected;
 }
 
 /** Tells the user why a run ends early although nothing is wrong with the people. */
@@ -78,16 +78,16 @@ export function recordFailure(
   const latest: PersonFailure = { handle, kind, before: people.judgementOf(handle), undo, previous };
   mark();
   people.lastFailure = latest;
-  const met = inARow(latest);
-  if (met.length < (MAX_IN_A_ROW[kind] ?? 2)) return 'next';
-  for (const one of met) retryLater(work, one);
+  const affected = inARow(latest);
+  if (affected.length < (MAX_IN_A_ROW[kind] ?? 2)) return 'next';
+  for (const one of affected) retryLater(work, one);
   people.lastFailure = undefined;
   sayUntilNextRun(work, `${WHAT_IS_WRONG[kind]}.`);
   return 'stop';
 }
 
 /**
- * Call this at the end of a run. The last people with a trouble are tried again, since nobody after them
+ * Call this at the end of a run. The last people for whom something failed are tried again, since nobody after them
  * proved that everything else works. A page that showed nothing is opened again on another day anyway.
  */
 export function retryRecentFailures({ people }: { people: Judgements }): void {

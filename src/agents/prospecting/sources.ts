@@ -2,7 +2,7 @@
 // skipped for a day, so that the pages are used for the others.
 
 import { DAY } from '../../shared/shared.ts';
-import { leftOf, type ReadingOn, readScrollingList } from '../common/common.ts';
+import { leftOf, readScrollingList, type ScrollingList } from '../common/common.ts';
 import type { Prospecting } from './work.ts';
 
 const REST_MS = DAY;
@@ -34,7 +34,7 @@ export async function readSource<Row, New>(
   work: Searching,
   source: string,
   rows: Row[],
-  reading: ReadingOn<Row, New>,
+  reading: ScrollingList<Row, New>,
 ): Promise<New[]> {
   const mayGoOn = () => !work.config.shouldStop?.() && reading.mayGoOn();
   const { found, isSpent } = await readScrollingList(rows, { ...reading, mayGoOn });

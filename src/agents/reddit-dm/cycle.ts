@@ -45,7 +45,7 @@ export async function runCycle(work: RedditDmWork): Promise<void> {
 
   let isComplete = false;
   try {
-    const own = await enter(work);
+    const own = await openReddit(work);
     const pages = openPages(work);
     if (own && (await isAccountReady(own, pages))) {
       resetLlmStats(config);
@@ -121,7 +121,7 @@ const NOBODY_NEW = 'No new candidates surfaced this cycle — will try a differe
 export async function findOne(work: RedditDmWork): Promise<number | undefined> {
   const reason = whyNotNow(work) ?? noPages(work);
   if (reason) throw new Error(reason);
-  const own = await enter(work);
+  const own = await openReddit(work);
   if (!own) return undefined;
   try {
     const pages = openPages(work, TRIAL_PAGES);
@@ -143,7 +143,7 @@ export async function findOne(work: RedditDmWork): Promise<number | undefined> {
  * Adds the name of the logged-in account to the work; undefined when nobody is logged in. Throws when it is
  * not the user's account.
  */
-async function enter(work: RedditDmWork): Promise<RedditDmWork | undefined> {
+async function openReddit(work: RedditDmWork): Promise<RedditDmWork | undefined> {
   await reddit.navigate(work.page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);
   if (!(await waitForLogin(work, 'reddit'))) return undefined;

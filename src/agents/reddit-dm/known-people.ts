@@ -14,7 +14,7 @@ export interface RecentRedditThread {
 /** All people in the conversations that the reply agents answered, newest first. */
 export function collectEngagedRedditUsers(store: AgentFiles, exceptId: string): EngagedRedditUser[] {
   const others = agentsOn(store, ['reddit-reply'], exceptId);
-  const met = gatherMemories(store, others, (state: RedditReplyState) =>
+  const answered = gatherMemories(store, others, (state: RedditReplyState) =>
     state.log.flatMap(({ at, thread = [], subreddit = '', url = '' }) =>
       thread.map(({ author, text }) => ({
         at,
@@ -25,7 +25,7 @@ export function collectEngagedRedditUsers(store: AgentFiles, exceptId: string): 
       })),
     ),
   );
-  return latestOfEach(met, 'username')
+  return latestOfEach(answered, 'username')
     .filter(({ username }) => username && username !== '[deleted]')
     .slice(0, MAX_PEOPLE)
     .map(({ at: _at, ...person }) => person);

@@ -32,7 +32,7 @@ export async function runCycle(work: RedditWork, module: Module): Promise<void> 
     }
     const reason = blockReason(work, 'reply') ?? cooldown(work);
     if (reason) return reportBlocked(work, reason);
-    const welcome = await enterReddit(work);
+    const welcome = await openReddit(work);
     if (!welcome) return;
     await answerSomebody(welcome, module);
   } finally {
@@ -72,7 +72,7 @@ async function answerSomebody(work: RedditWork, module: Module): Promise<void> {
  * Adds the name of the logged-in account to the work. Undefined when nobody is logged in, or when Reddit
  * would hide the account's replies, which is checked once a day.
  */
-async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
+async function openReddit(work: RedditWork): Promise<RedditWork | undefined> {
   const { page, persona, config, emit, stateFile } = work;
   await reddit.navigate(page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);

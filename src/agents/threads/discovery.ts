@@ -42,7 +42,7 @@ export async function findPosts(
     ...(config.excludeIds ?? []),
   ]);
   const ownHandle = persona.threadsHandle ?? '';
-  const met = new Set(Object.keys(loadState(stateFile).interactedUsersAt).map(normHandle));
+  const answered = new Set(Object.keys(loadState(stateFile).interactedUsersAt).map(normHandle));
   const pool: threads.ThreadsPost[] = [];
   let scraped = 0;
   const add = (posts: threads.ThreadsPost[]) => {
@@ -52,7 +52,8 @@ export async function findPosts(
       seen.add(post.id);
       const { url: postUrl, author } = post;
       // Left out early: people who were answered lately must not take a place among the candidates.
-      if (met.has(normHandle(author)) || isTaken(work, ANSWERS, { postUrl, author }, ownHandle)) continue;
+      if (answered.has(normHandle(author)) || isTaken(work, ANSWERS, { postUrl, author }, ownHandle))
+        continue;
       pool.push(post);
     }
   };

@@ -57,7 +57,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   try {
     await hooks.others?.dispatch(account, page);
     const own = counted(work, budget);
-    if (await enter(own)) {
+    if (await openX(own)) {
       resetLlmStats(config);
       if (target > 0) await findPeople(own);
       isComplete = true;
@@ -119,7 +119,7 @@ export async function findOne(work: XDmWork): Promise<number | undefined> {
 const TRIAL_PAGES = 10;
 
 /** False when nobody logged in; throws when another account did. */
-async function enter(work: XDmWork): Promise<boolean> {
+async function openX(work: XDmWork): Promise<boolean> {
   const { page } = work;
   await x.navigate(page, x.homeUrl);
   await pause(3000);

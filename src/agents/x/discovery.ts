@@ -144,7 +144,7 @@ function isAnswerable(work: XWork, { interactedUsersAt }: State, card: x.TweetCa
   const handle = normHandle(author);
   if (handle === normHandle(persona.twitterHandle)) return false;
   if (isTaken(work, ANSWERS, { tweetUrl, author }, persona.twitterHandle ?? '')) return false;
-  if (Object.keys(interactedUsersAt).some((met) => normHandle(met) === handle)) return false;
+  if (Object.keys(interactedUsersAt).some((answered) => normHandle(answered) === handle)) return false;
   if (isSensitiveTopic(text)) return false;
   if (hasSecurityThreat(text)) {
     const threat = { tweet: text, at: new Date().toISOString() };

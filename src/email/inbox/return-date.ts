@@ -94,7 +94,7 @@ function names(): Names {
   if (known) return known;
   const months = new Map<string, number>();
   const weekdays = new Map<string, number>();
-  const enter = (language: string, length: 'long' | 'short') => {
+  const addNames = (language: string, length: 'long' | 'short') => {
     const format = new Intl.DateTimeFormat(language, {
       weekday: 'long',
       day: 'numeric',
@@ -112,8 +112,8 @@ function names(): Names {
       }
     }
   };
-  for (const language of LANGUAGES) enter(language, 'long');
-  for (const language of WITH_SHORT_NAMES) enter(language, 'short');
+  for (const language of LANGUAGES) addNames(language, 'long');
+  for (const language of WITH_SHORT_NAMES) addNames(language, 'short');
   known = { months, weekdays };
   return known;
 }

@@ -80,8 +80,8 @@ export function createDelivery(services: DeliveryServices) {
       normEmail(now.email) === normEmail(taken.email) &&
       mailboxes.resolveSendingAccount(now)?.id === account.id;
     if (!isSame) throw new Changed('This draft was changed before it went out.');
-    const hold = findBlock(now);
-    if (hold) throw Object.assign(new Withheld(hold.reason), { isPassing: hold.isPassing });
+    const block = findBlock(now);
+    if (block) throw Object.assign(new Withheld(block.reason), { isPassing: block.isPassing });
     const answer = inbox.checkSend(now, account.id);
     if (!answer.ok) throw Object.assign(new Withheld(answer.error), { isInboxAway: answer.isInboxAway });
   }
@@ -194,7 +194,7 @@ export function createDelivery(services: DeliveryServices) {
       // In a deleted campaign, nobody would find a waiting e-mail again.
       const kept = db.getCampaign(campaignId) ? 'approved' : 'cancelled';
       // If the e-mail is also held back, that reason is shown: it does not go away by itself, unlike a mail
-      // server's trouble.
+      // server's error.
       const reason = (waits && findBlock(taken)?.reason) || error;
       db.setStatus(id, waits ? kept : 'failed', { error: isChanged ? null : reason });
     }

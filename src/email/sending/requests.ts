@@ -38,9 +38,9 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
    * Why an e-mail cannot be sent now. `isAsked` means that the user has clicked "Send" for this one e-mail.
    */
   function refusalOf(message: AddressedEmail, isAsked: boolean): string | undefined {
-    const hold = findBlock(message, isAsked);
+    const block = findBlock(message, isAsked);
     // A text that is being edited is sent once the user has finished.
-    if (hold && !hold.isPassing) return hold.reason;
+    if (block && !block.isPassing) return block.reason;
     const account = mailboxes.resolveSendingAccount(message);
     if (!account) return mailboxes.whyNone(message);
     return room.remainingToday(account) === 0 ? capReached(account) : undefined;
@@ -64,8 +64,8 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     tellOfChange(agentId, messageId);
     const message = db.getMessage(messageId);
     if (!message) return { scheduledAt };
-    const hold = findBlock(message);
-    if (hold && !hold.isPassing) return { scheduledAt, heldBack: hold.reason };
+    const block = findBlock(message);
+    if (block && !block.isPassing) return { scheduledAt, heldBack: block.reason };
     const hasMailbox = mailboxes.resolveSendingAccount(message) !== null;
     return { scheduledAt, heldBack: hasMailbox ? cannotBePlanned(message) : mailboxes.whyNone(message) };
   }

@@ -1,4 +1,4 @@
-// Reasons to hold back an e-mail, other than answers of its recipient: nobody is signed in who could stop it,
+// Why an e-mail must not be sent now, other than an answer of its recipient: nobody is signed in who could stop it,
 // automation is paused, or an earlier e-mail may have been sent. Checked again right before the e-mail is
 // sent.
 
@@ -58,7 +58,7 @@ export function createFindBlock(
     const { email, campaign_id: campaignId } = message;
     if (!message.body_text.trim()) return { reason: NO_TEXT };
     const hold = db.holdOn(email, campaignId);
-    if (hold) return { reason: [campaignId, ''].includes(hold.campaign_id) ? hold.reason : DOUBTFUL };
+    if (hold) return { reason: [campaignId, ''].includes(hold.campaign_id) ? hold.reason : MAY_HAVE_ARRIVED };
     if (isAsked) return undefined;
     if (isTextOpen(message.agent_id, message.id)) return { reason: TEXT_OPEN, isPassing: true };
     if (isPaused()) return { reason: PAUSED };
@@ -85,6 +85,6 @@ export function unseenAnswers(
     : undefined;
 }
 
-const DOUBTFUL =
+const MAY_HAVE_ARRIVED =
   'An email of another campaign may have reached this address. Check Sent mail before you resume this one.';
 const ONE_BY_ONE = 'This agent is paused. Start it again, or send its emails one by one.';

@@ -45,7 +45,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   let isDraining = false;
   /** When the next e-mail may be sent. Also applies if the queue was empty in between. */
   let restsUntil = 0;
-  let underWay: Promise<unknown> | undefined;
+  let currentSend: Promise<unknown> | undefined;
   let isEnding = false;
   const resting = new Map<string, { state: string; until: number; trouble: string }>();
   /** E-mails whose failure made their mailbox pause, and when that was. */
@@ -89,9 +89,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     const { agentId, messageId } = entry;
     const message = db.getMessage(messageId);
     if (message?.status !== 'approved') return 0;
-    const hold = findBlock(message, entry.isAsked);
-    if (hold) {
-      giveBack([entry], hold.reason, hold);
+    const blocked = findBlock(message, entry.isAsked);
+    if (blocked) {
+      giveBack([entry], blocked.reason, blocked);
       return 0;
     }
     // The mailbox is pausing. The planned e-mail is put into the queue again after that.
@@ -101,7 +101,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     const sending = sender
       .sendOne(messageId, entry.isAsked)
       .catch((error): EmailSendResult => ({ ok: false, error: messageOf(error) }));
-    underWay = sending;
+    currentSend = sending;
     const result = await sending;
     if (result.ok) recordSent(entry, message, result);
     else recordFailure(entry, message, result);
@@ -237,7 +237,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     async close(): Promise<void> {
       isEnding = true;
       queue.stop();
-      await underWay;
+      await currentSend;
     },
     /** False when the e-mail is already waiting or being sent. */
     add(entry: Waiting): boolean {

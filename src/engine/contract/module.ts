@@ -6,7 +6,7 @@
 //   `answers`       answers other people's posts
 //   `posts`         writes posts on a topic
 //   `studiedPosts`  writes posts after studying the places where they will be published
-//   `publishers`       publishes its texts
+//   `publishers`    publishes its texts
 //   `outreach`      drafts messages to people
 //   `messenger`     sends approved messages
 //   `services`      has timed jobs or requests of its own

@@ -169,8 +169,8 @@ async function findEarlier<Config, Own extends AgentState>(
   const free = at + LATE_MS;
   if (free > Date.now()) return unconfirmed(mayTurnUp(at, free));
   if (found === 'not-there') return undefined;
-  const entered = id || book.release(claim, text, { onlySent: true });
-  if (entered) book.settle(entered, 'unknown', { reason: USER_ASKED });
+  const bookId = id || book.release(claim, text, { onlySent: true });
+  if (bookId) book.settle(bookId, 'unknown', { reason: USER_ASKED });
   return unconfirmed(LOOK_FIRST);
 }
 
@@ -206,7 +206,7 @@ async function send<Config, Own extends AgentState>(
   { claim, books }: Matter,
 ): Promise<PublishResult> {
   const { gate } = work;
-  let entered: number | undefined;
+  let bookId: number | undefined;
   let { account } = claim;
   const outgoing: Outgoing = {
     text: item.content,
@@ -215,9 +215,9 @@ async function send<Config, Own extends AgentState>(
       // Checked again: another agent may have run into a limit while this text was being typed.
       const rest = publisher.rest?.(work);
       if (rest) throw new SendError(rest, ACCOUNT_RESTS);
-      gate.ask(entered === undefined ? item.type : undefined, account);
-      if (entered !== undefined) return;
-      entered = books.release({ ...claim, account }, item.content);
+      gate.ask(bookId === undefined ? item.type : undefined, account);
+      if (bookId !== undefined) return;
+      bookId = books.release({ ...claim, account }, item.content);
       gate.onLeaving();
     },
   };
@@ -225,10 +225,10 @@ async function send<Config, Own extends AgentState>(
   try {
     const published = await publisher.send(work, item, outgoing, account);
     if (!published) throw new SendError('The site does not show it yet.', UNCONFIRMED);
-    if (entered !== undefined) books.confirm(entered, item, published);
+    if (bookId !== undefined) books.confirm(bookId, item, published);
     return { ...published, ok: true };
   } catch (error) {
-    if (entered === undefined) {
+    if (bookId === undefined) {
       // The user has answered by hand. This is stored, so that other agents do not answer as well.
       if (error instanceof SendError && error.code === ALREADY_ANSWERED) {
         work.book.take({ ...claim, draftId: `${claim.draftId}-by-hand` });
@@ -238,17 +238,17 @@ async function send<Config, Own extends AgentState>(
     recordIfSiteLimit(work, error);
     const reason = error instanceof SendError ? error.code : 'failed';
     if (error instanceof SendError && error.isRefused) {
-      books.undoSent(entered, reason);
+      books.undoSent(bookId, reason);
       return refused(error.message, reason);
     }
     // The text may have been published even if the page did not show it.
     const sent = { text: item.content, since: Date.now() - CLOCKS_DIFFER_MS, account };
     const found = await lookFor(work, publisher, item, sent).catch((late: Error) => late);
     if (typeof found === 'object' && !(found instanceof Error)) {
-      books.confirm(entered, item, found);
+      books.confirm(bookId, item, found);
       return { ...found, ok: true };
     }
-    books.markUnconfirmed(entered, found === 'cannot-tell' ? UNSEARCHED : reason);
+    books.markUnconfirmed(bookId, found === 'cannot-tell' ? UNSEARCHED : reason);
     work.emit('log', { level: 'warn', msg: `Sent, not confirmed: "${item.content.slice(0, 60)}"` });
     const grave = [error, found].find(isOfTheAccount);
     if (grave) throw grave;

@@ -10,13 +10,13 @@ interface Place {
 }
 
 /**
- * After the change, the first element of `held` that still exists is at the same place on the screen as
+ * After the change, the first element of `anchors` that still exists is at the same place on the screen as
  * before. If the list is too short to scroll there, empty space is added until the mouse leaves, or the user
  * clicks somewhere else.
  */
-export function keepInPlace(held: Find[], { list, scroller = list }: Place, change: () => void): void {
+export function keepInPlace(anchors: Find[], { list, scroller = list }: Place, change: () => void): void {
   const top = (find: Find) => find()?.getBoundingClientRect().top;
-  const before = held.map((find) => ({ find, top: top(find) }));
+  const before = anchors.map((find) => ({ find, top: top(find) }));
   const scrolled = scroller?.scrollTop ?? 0;
   if (list) removeSpacer(list);
   change();
@@ -34,7 +34,7 @@ export function keepInPlace(held: Find[], { list, scroller = list }: Place, chan
     const onClick = ({ target }: Event) => list.contains(target as Node) || removeSpacer(list);
     document.addEventListener('click', onClick, { capture: true, once: true });
   }
-  holdWhileDrawn(list, scroller, () => (top(kept.find) === undefined ? 0 : tooLow()));
+  keepWhileDrawn(list, scroller, () => (top(kept.find) === undefined ? 0 : tooLow()));
 }
 
 /** Longer than a busy computer needs for it. */
@@ -45,7 +45,7 @@ let drawing: ResizeObserver | undefined;
  * New rows above the visible part get their real height only when the browser draws them, shortly after the
  * change. This corrects the scroll position before the user sees it, unless they are scrolling themselves.
  */
-function holdWhileDrawn(list: HTMLElement, scroller: Element, tooLow: () => number): void {
+function keepWhileDrawn(list: HTMLElement, scroller: Element, tooLow: () => number): void {
   drawing?.disconnect();
   let at = scroller.scrollTop;
   const observer = new ResizeObserver(() => {

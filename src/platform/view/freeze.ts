@@ -1,7 +1,7 @@
 // Detects that a visible page's pictures have stopped, or that the last one was lost.
 
 /** After a change, a picture must arrive within this time. */
-const STILL_MS = 3_000;
+const FREEZE_MS = 3_000;
 /** Longer than the blinking interval of a text cursor. */
 const QUIET_MS = 700;
 
@@ -14,31 +14,31 @@ export interface FreezeWatch {
 }
 
 export interface FreezeOptions {
-  onStill(): void;
+  onFreeze(): void;
   /**
    * Asks for another picture. A busy computer drops some, and the page's last change would stay invisible.
    */
   askAgain(): void;
 }
 
-export function watchForFreeze({ onStill, askAgain }: FreezeOptions): FreezeWatch {
-  let still: NodeJS.Timeout | undefined;
+export function watchForFreeze({ onFreeze, askAgain }: FreezeOptions): FreezeWatch {
+  let frozen: NodeJS.Timeout | undefined;
   let quiet: NodeJS.Timeout | undefined;
   let last = '';
   return {
     expect() {
-      clearTimeout(still);
-      still = setTimeout(onStill, STILL_MS).unref();
+      clearTimeout(frozen);
+      frozen = setTimeout(onFreeze, FREEZE_MS).unref();
     },
     see(picture, isWhole) {
-      clearTimeout(still);
+      clearTimeout(frozen);
       clearTimeout(quiet);
       // If the same picture arrives again, nothing was lost.
       if (picture !== last || !isWhole) quiet = setTimeout(askAgain, QUIET_MS).unref();
       last = picture;
     },
     stop() {
-      clearTimeout(still);
+      clearTimeout(frozen);
       clearTimeout(quiet);
     },
   };

@@ -52,7 +52,7 @@ export interface ViewScreenOptions {
   /** The user needs something from the page that only the browser's own window can show. */
   onMissing?(what: Missing): void;
   /** The page has changed, but no new picture of it arrives. */
-  onStill?(): void;
+  onFreeze?(): void;
 }
 
 export type Missing = 'file' | 'picker' | 'menu';
@@ -93,12 +93,12 @@ interface Shown {
   size: { width: number; height: number };
   /** The size of the page's layout, in its own pixels. */
   layout: { width: number; height: number };
-  still: FreezeWatch;
+  freeze: FreezeWatch;
 }
 
 export async function createViewScreen(
   window: AppWindow,
-  { ownWindow, onWriting, onMissing, onStill }: ViewScreenOptions,
+  { ownWindow, onWriting, onMissing, onFreeze }: ViewScreenOptions,
 ): Promise<ViewScreen> {
   const id = randomUUID().replaceAll('-', '');
   const [name, binding] = [`surface${id}`, `post${id}`];
@@ -135,8 +135,8 @@ export async function createViewScreen(
   async function startShowing(view: View, measured: MeasuredArea): Promise<Shown> {
     const cast = await view.page.createCDPSession();
     const probe = createPageProbe(cast, view.targetId);
-    const still = watchForFreeze({
-      onStill: () => isDrawn(next) && onStill?.(),
+    const freeze = watchForFreeze({
+      onFreeze: () => isDrawn(next) && onFreeze?.(),
       askAgain: () => isDrawn(next) && startPictures(next),
     });
     const next: Shown = {
@@ -148,7 +148,7 @@ export async function createViewScreen(
       crashed: view.isCrashed(),
       size: { width: 0, height: 0 },
       layout: { width: 0, height: 0 },
-      still,
+      freeze,
     };
     const setCrashed = (crashed: boolean) => {
       next.crashed = crashed;
@@ -170,7 +170,7 @@ export async function createViewScreen(
     };
     cast.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== view.targetId) return;
-      still.expect();
+      freeze.expect();
       unlessGone(tellHistory());
     });
     cast.on('Page.navigatedWithinDocument', () => unlessGone(tellHistory()));
@@ -184,7 +184,7 @@ export async function createViewScreen(
     let waiting: NodeJS.Timeout | undefined;
     cast.on('Page.screencastFrame', async ({ data, metadata, sessionId }) => {
       const isWhole = hasSize(metadata, next.layout);
-      still.see(data, isWhole);
+      freeze.see(data, isWhole);
       if (!isWhole) waiting ??= setTimeout(drawPicture, PART_MS, data).unref();
       else {
         clearTimeout(waiting);
@@ -202,7 +202,7 @@ export async function createViewScreen(
     if (!last) return;
     // An open dialog counts as refused, since nobody has accepted it.
     unlessGone(last.dialog?.dismiss());
-    last.still.stop();
+    last.freeze.stop();
     unlessGone(last.cast.detach());
     unlessGone(last.view.layOut(PARKED_SIZE));
   }
@@ -349,7 +349,7 @@ export async function createViewScreen(
       stopShowing();
       await bringBack();
       shown = next;
-      next.still.expect();
+      next.freeze.expect();
     }
     shown.measured = measured;
     const look = { hint: ownWindow ? busy || hint : null, busy, away, crashed: shown.crashed };

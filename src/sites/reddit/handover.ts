@@ -10,19 +10,19 @@ const OPENING = 20;
 /** Starts listening for the request. */
 export function listenForHandover(page: Page, text: string) {
   const opening = plainWording(text.trim().split('\n')[0]).slice(0, OPENING);
-  const underWay = new Set<HTTPRequest>();
+  const sending = new Set<HTTPRequest>();
   const begin = (request: HTTPRequest) => {
-    if (request.method() === 'POST' && plainWording(bodyOf(request)).includes(opening)) underWay.add(request);
+    if (request.method() === 'POST' && plainWording(bodyOf(request)).includes(opening)) sending.add(request);
   };
   /** Ignores a request that the site has refused. */
   const end = (request: HTTPRequest) => {
     const status = request.response()?.status() ?? 0;
-    if (status >= 400 && status < 500) underWay.delete(request);
+    if (status >= 400 && status < 500) sending.delete(request);
   };
   page.on('request', begin);
   page.on('requestfinished', end);
   return {
-    isDone: () => underWay.size > 0,
+    isDone: () => sending.size > 0,
     stop() {
       page.off('request', begin);
       page.off('requestfinished', end);

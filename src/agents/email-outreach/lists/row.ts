@@ -85,8 +85,8 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
     if (config.shouldStop?.()) throw new RowPostponed('');
     if (own === 'unavailable') throw new RowPostponed(SCORING_FAILED);
     if (own === 'unreadable') {
-      const doubted = { handle: handleOf(candidate), trouble: 'score', reason: SCORING_FAILED } as const;
-      return failedRow(work, row, doubted, { status: 'failed', failReason: SCORING_FAILED });
+      const failure = { handle: handleOf(candidate), kind: 'score', reason: SCORING_FAILED } as const;
+      return failedRow(work, row, failure, { status: 'failed', failReason: SCORING_FAILED });
     }
     ({ contacts, words } = own);
   }
@@ -105,7 +105,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   const handle = handleOf(candidate);
   if (fit === 'unreadable') {
     const failed = { status: 'failed', failReason: SCORING_FAILED, foundName } as const;
-    return failedRow(work, row, { handle, trouble: 'score', reason: SCORING_FAILED }, failed);
+    return failedRow(work, row, { handle, kind: 'score', reason: SCORING_FAILED }, failed);
   }
   const { score, reasoning } = fit;
   const known = { foundName, icpScore: score };
@@ -127,7 +127,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
     if (!isCertain || finderTrouble || (isOffline && row.attempts === 0)) {
       const failReason = finderTrouble || (isCertain || isSiteSilent ? SITE_SILENT : NO_ANSWER);
       const failed = { ...known, status: 'failed', failReason } as const;
-      return isOffline ? failedRow(work, row, { handle, trouble: 'sites', reason: OFFLINE }, failed) : failed;
+      return isOffline ? failedRow(work, row, { handle, kind: 'sites', reason: OFFLINE }, failed) : failed;
     }
     const failReason = foundName
       ? `Couldn't find a verified email for ${foundName}`
@@ -181,7 +181,7 @@ async function draftFor(
     return { ...failed, ...refusal() };
   }
   // The model answered both times, but with nothing usable, so the row is the cause.
-  if (earlier && !latest) return unlessSpared(row, DRAFTING_FAILED, failed);
+  if (earlier && !latest) return retryOnce(row, DRAFTING_FAILED, failed);
   throw new RowPostponed(config.shouldStop?.() ? '' : DRAFTING_FAILED);
 }
 
@@ -189,19 +189,19 @@ async function draftFor(
 function failedRow(
   work: CampaignWork,
   row: StoredListRow,
-  { handle, trouble, reason }: { handle: string; trouble: 'score' | 'sites'; reason: string },
+  { handle, kind, reason }: { handle: string; kind: 'score' | 'sites'; reason: string },
   result: ListRowResult,
 ): ListRowResult {
   const mark = () => {};
-  const verdict = recordFailure(work, handle, trouble, mark, () => putBack(work, row));
-  return verdict === 'stop' ? unlessSpared(row, reason, result) : result;
+  const verdict = recordFailure(work, handle, kind, mark, () => putBack(work, row));
+  return verdict === 'stop' ? retryOnce(row, reason, result) : result;
 }
 
 /**
  * The first failure puts the row back into the queue. The second one is final, so that the row does not block
  * the others.
  */
-function unlessSpared({ attempts }: StoredListRow, reason: string, result: ListRowResult): ListRowResult {
+function retryOnce({ attempts }: StoredListRow, reason: string, result: ListRowResult): ListRowResult {
   if (attempts === 0) throw new RowPostponed(reason);
   return result;
 }

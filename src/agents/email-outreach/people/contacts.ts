@@ -73,7 +73,7 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
 function recordPage(contacts: SiteContacts, { path, page }: Record<'path' | 'page', string>): void {
   if (!page) return;
   const text = visibleText(page);
-  const enter = (method: 'mailto' | 'scraped', confidence: number, found: string[]) => {
+  const add = (method: 'mailto' | 'scraped', confidence: number, found: string[]) => {
     for (const email of found.slice(0, 2 * MAX_ADDRESSES)) {
       if (contacts.emails.length === MAX_ADDRESSES) return;
       if (isNoise(email) || contacts.emails.some((known) => known.email === email)) continue;
@@ -86,8 +86,8 @@ function recordPage(contacts: SiteContacts, { path, page }: Record<'path' | 'pag
       });
     }
   };
-  enter('mailto', 0.95, mailLinks(page).flatMap(addressesIn));
-  enter('scraped', 0.9, addressesIn(text));
+  add('mailto', 0.95, mailLinks(page).flatMap(addressesIn));
+  add('scraped', 0.9, addressesIn(text));
   contacts.phone ??= /tel:([\d+()\s.-]{7,20})/i.exec(page)?.[1].trim() || northAmericanNumber(text);
   const { title, lines } = readPageWords(page);
   if (isMissing(title)) return;

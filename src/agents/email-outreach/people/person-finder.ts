@@ -103,7 +103,7 @@ async function searchPeople(
     `site:x.com ${company} founder OR CEO`,
   ]) {
     for (const result of await search(query, RESULTS, context)) {
-      for (const person of peopleIn(result, mentions)) enter(people, person, result);
+      for (const person of peopleIn(result, mentions)) addPerson(people, person, result);
     }
     if (people.length === MAX_PEOPLE) break;
   }
@@ -111,7 +111,7 @@ async function searchPeople(
 }
 
 /** Two results with the same name are about one person. */
-function enter(people: WebPerson[], person: NamedPerson, result: SearchResult): void {
+function addPerson(people: WebPerson[], person: NamedPerson, result: SearchResult): void {
   const known = people.find(({ name }) => name.toLowerCase() === person.name.toLowerCase());
   if (known) {
     known.sourceConfirmed ||= person.sourceConfirmed;

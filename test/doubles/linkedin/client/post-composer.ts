@@ -5,8 +5,8 @@ import { createEditor } from '../../feed/client/editor.ts';
 import { button, openDialog, say, send, settings } from './settings.ts';
 
 export function openPostComposer(): void {
-  const publisher = document.querySelector('#interop-outlet') as HTMLElement;
-  const root = settings.shadow ? shadowOf(publisher) : publisher;
+  const outlet = document.querySelector('#interop-outlet') as HTMLElement;
+  const root = settings.shadow ? shadowOf(outlet) : outlet;
   const dialog = openDialog('Create post', root);
   let image: string | undefined;
 
@@ -65,9 +65,9 @@ export function openPostComposer(): void {
   }
 }
 
-function shadowOf(publisher: HTMLElement): ShadowRoot {
-  if (publisher.shadowRoot) return publisher.shadowRoot;
-  const root = publisher.attachShadow({ mode: 'open' });
+function shadowOf(outlet: HTMLElement): ShadowRoot {
+  if (outlet.shadowRoot) return outlet.shadowRoot;
+  const root = outlet.attachShadow({ mode: 'open' });
   const styles = document.createElement('link');
   styles.rel = 'stylesheet';
   styles.href = '/static/site.css';
