@@ -3,7 +3,7 @@
 
 import { answerTo, type EmailQueueItem, type IpcResult, several } from '../../../shared/shared.ts';
 import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
-import { isBounce } from '../bounce.ts';
+import { hasJustDecided } from '../just-decided.ts';
 import {
   type saveDraftFeedback,
   saveDraftFeedback as saveFeedback,
@@ -49,7 +49,7 @@ function decide(
 
 /** Approves the e-mail without sending it. */
 export async function approve(id: string): Promise<void> {
-  if (isBounce()) return;
+  if (hasJustDecided()) return;
   await decide(id, {
     storesEdit: true,
     isFinal: true,
@@ -70,7 +70,7 @@ export function cancelSchedule(id: string): Promise<void> {
 
 /** A double key press skips only one e-mail. */
 export async function skip(id: string): Promise<void> {
-  if (isBounce()) return;
+  if (hasJustDecided()) return;
   await decide(id, {
     isFinal: true,
     async request(email) {
@@ -110,7 +110,7 @@ const NOT_SENT = { ok: false, error: 'The email was not sent.' } as const;
 
 /** Adds the e-mail to the queue, which sends one at a time. */
 export async function sendNow(id: string): Promise<void> {
-  if (isBounce()) return;
+  if (hasJustDecided()) return;
   await working(id, 'deciding', async () => {
     const email = book.emails.get(id);
     const { queued, current } = emailSendState;

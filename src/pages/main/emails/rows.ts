@@ -13,7 +13,7 @@ import {
   loadingState,
   region,
 } from '../../kit/kit.ts';
-import { isBounce } from '../bounce.ts';
+import { hasJustDecided } from '../just-decided.ts';
 import { approve, skip } from './decisions.ts';
 import { book, countOf, hasMoreEmails, looksForPeople, onEmailsChange } from './known-emails.ts';
 import { isOpen } from './order.ts';
@@ -52,7 +52,7 @@ function quickButtons({ id, status }: EmailQueueItem) {
   if (status !== 'pending_review') return nothing;
   const press = (run: (id: string) => unknown) => (event: MouseEvent) => {
     event.stopPropagation();
-    if (!isBounce()) run(id);
+    if (!hasJustDecided()) run(id);
   };
   return html`<footer class="quick"><span class="buttons">
     <button class="button small quiet" tabindex="-1" @click=${press(skip)}>Skip</button>

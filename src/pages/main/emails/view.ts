@@ -1,7 +1,7 @@
 // The current e-mail and the order of the list.
 
 import { removeSpacer } from '../../kit/kit.ts';
-import { hasDecided } from '../bounce.ts';
+import { recordDecision } from '../just-decided.ts';
 import { book, emailChanged, emailsInView } from './known-emails.ts';
 import { heldOrder, inOrder, isOpen } from './order.ts';
 
@@ -89,6 +89,6 @@ export function moveTo(id: string | null | undefined): void {
 
 /** After a decision about an e-mail, the next one becomes current. */
 export function decided(id: string): void {
-  hasDecided();
+  recordDecision();
   if (view.current === id) moveTo(neighbour(1) ?? neighbour(-1));
 }

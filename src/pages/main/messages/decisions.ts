@@ -4,7 +4,7 @@
 
 import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
-import { isBounce } from '../bounce.ts';
+import { hasJustDecided } from '../just-decided.ts';
 import { type saveDraftFeedback, saveDraftFeedback as saveFeedback } from '../learnings/learnings.ts';
 import { decided } from '../queue/queue.ts';
 import { state } from '../state.ts';
@@ -43,7 +43,7 @@ export async function unapprove(id: number): Promise<void> {
 /** Without a reason, the agent does not learn from it. A double key press skips only one message. */
 export async function skip(id: number): Promise<void> {
   const message = findMessage(id);
-  if (!message || isBounce()) return;
+  if (!message || hasJustDecided()) return;
   decided(keyOf(id));
   const isSkipped = await isDone(tarvo.skipOutreachMessage(requestOf(message)), 'Could not skip this draft.');
   if (isSkipped) teach(message, { action: 'deleted', original: message.draft, teach: false });

@@ -17,7 +17,7 @@ import {
   removeSpacer,
 } from '../../kit/kit.ts';
 import { agentName } from '../agent-name.ts';
-import { isBounce } from '../bounce.ts';
+import { hasJustDecided } from '../just-decided.ts';
 import { state } from '../state.ts';
 import { otherView, type QueueButton, type QueueRow } from './sources.ts';
 import { neighbour, onDecided, updateItems, view } from './view.ts';
@@ -137,7 +137,7 @@ function textButton(key: string, button: QueueButton, isMain: boolean, isCurrent
 
 function press(key: string, { run, careful }: QueueButton, event: MouseEvent): void {
   event.stopPropagation();
-  if (careful && isBounce()) return;
+  if (careful && hasJustDecided()) return;
   makeCurrent(key);
   run();
 }
@@ -166,7 +166,7 @@ export function pressMainButton(): void {
   const row = currentRow();
   const button = row && mainButton(row);
   const element = key && rowElement(key)?.querySelector('footer');
-  if (!button || button.disabled || !element || isBounce()) return;
+  if (!button || button.disabled || !element || hasJustDecided()) return;
   if (!isInSight(element)) element.scrollIntoView({ block: 'nearest' });
   else if (button.careful) element.querySelector<HTMLElement>('.primary')?.focus();
   else button.run();

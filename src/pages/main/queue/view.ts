@@ -1,6 +1,6 @@
 // The state of the queue: its items, and which one is current.
 
-import { hasDecided } from '../bounce.ts';
+import { recordDecision } from '../just-decided.ts';
 import { itemsOf, otherView, type QueueItem, queueAgents } from './sources.ts';
 
 export const view = {
@@ -59,7 +59,7 @@ let moveOn: (from: string) => void = () => {};
 
 /** After a decision about an item, the next one becomes current. */
 export function decided(key: string): void {
-  hasDecided();
+  recordDecision();
   if (view.current === key) moveOn(key);
 }
 

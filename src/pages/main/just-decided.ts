@@ -5,10 +5,10 @@ const BOUNCE_MS = 1000;
 
 let decidedAt = Number.NEGATIVE_INFINITY;
 
-export function hasDecided(): void {
+export function recordDecision(): void {
   decidedAt = performance.now();
 }
 
-export function isBounce(): boolean {
+export function hasJustDecided(): boolean {
   return performance.now() - decidedAt < BOUNCE_MS;
 }
