@@ -15,7 +15,7 @@ import {
 } from './logins.ts';
 import type { LoginPages } from './pages.ts';
 
-const TIMEOUT_MS = 1_500;
+const TELL_AFTER_MS = 1_500;
 const LOAD_MS = 30_000;
 const LOOK_EVERY_MS = 3_000;
 const WAIT_MS = 15 * MINUTE;
@@ -151,7 +151,7 @@ async function waitForTurn(host: Host, { ready }: UserBrowserSession): Promise<v
         level: 'info',
         msg: 'An agent is finishing up — your login page opens as soon as it does.',
       }),
-    TIMEOUT_MS,
+    TELL_AFTER_MS,
   );
   await ready.finally(() => clearTimeout(timer));
 }

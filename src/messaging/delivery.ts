@@ -95,21 +95,21 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
       await (messenger.onSite?.(confirm) ?? confirm());
     }
     let isGivenUp = false;
-    let takeBack: ((reason: string) => void) | undefined;
+    let undoSending: ((reason: string) => void) | undefined;
 
     async function release(): Promise<void> {
       const shown = site && (await confirmAccount(work, site, work.ownAccount, { isOld: true }));
       // On some sites, sending needs a second key press or click. The message was already stored as sent at
       // the first one, so its status from before is used.
-      const stored = takeBack ? message : outreach.getMessage(id);
+      const stored = undoSending ? message : outreach.getMessage(id);
       const reason = isGivenUp
         ? 'The browser went on with other work.'
         : (obstacle(letter, stored, options.requireApproval) ??
           (stored?.draft === text ? undefined : 'Draft changed while it was being sent.'));
       if (reason) throw new SendError(reason, 'withheld');
       work.gate.ask();
-      if (takeBack) return;
-      takeBack = outreach.recordSending(id, {
+      if (undoSending) return;
+      undoSending = outreach.recordSending(id, {
         finalText: text,
         conversationUrl: page.url(),
         note: unconfirmedNote(messenger),
@@ -126,9 +126,9 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
         return browser.recycleView('stalled');
       });
     } catch (error) {
-      if (!takeBack) throw error;
+      if (!undoSending) throw error;
       if (error instanceof SendError && error.isRefused) {
-        takeBack(error.code);
+        undoSending(error.code);
         throw error;
       }
       console.warn(`[messages] ${id} is out, as far as anybody can tell: ${messageOf(error)}`);

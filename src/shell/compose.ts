@@ -62,11 +62,11 @@ export interface AppEnvironment {
 
 export type Application = Awaited<ReturnType<typeof compose>>;
 
-export async function compose(surroundings: AppEnvironment) {
-  const { secrets, env } = surroundings;
-  const store = await onceReadable(() => createStore(surroundings));
+export async function compose(environment: AppEnvironment) {
+  const { secrets, env } = environment;
+  const store = await onceReadable(() => createStore(environment));
   const pause: SessionPause = {
-    paused: surroundings.pauseAutomation || store.getFlag('protectionLost') === true,
+    paused: environment.pauseAutomation || store.getFlag('protectionLost') === true,
   };
 
   // Services may send events to the window at any time, even before it exists.
@@ -92,7 +92,7 @@ export async function compose(surroundings: AppEnvironment) {
       apiBaseUrl: await findBackend(env, store.dataDir),
       secrets,
       openAddress,
-      onSignedIn: surroundings.onSignedIn,
+      onSignedIn: environment.onSignedIn,
       async onSignedOut() {
         engine.cutOffRuns();
         await pages?.openSignIn();
@@ -102,7 +102,7 @@ export async function compose(surroundings: AppEnvironment) {
 
   const saving = createSaveDialog(emit);
   const host: Host = {
-    appVersion: surroundings.appVersion,
+    appVersion: environment.appVersion,
     packaged: false,
     store,
     session: account.session,
@@ -204,7 +204,7 @@ export async function compose(surroundings: AppEnvironment) {
   const updates = createUpdates(host, {
     fakeVersion: env.TARVO_FAKE_UPDATE,
     isIdle: () => engine.isIdle() && !email.isAtWork(),
-    quit: surroundings.quit,
+    quit: environment.quit,
   });
   const liveAgents = createLiveAgents(store, engine);
   const messaging = createMessaging(host, {
@@ -219,9 +219,9 @@ export async function compose(surroundings: AppEnvironment) {
   pages = createPages(host, {
     automation: engine,
     liveAgents,
-    openWindow: surroundings.openWindow,
+    openWindow: environment.openWindow,
     onPageLeft: engine.openTexts.closeAll,
-    onClosed: surroundings.onWindowClosed,
+    onClosed: environment.onWindowClosed,
     hideBrowserOverlay: browser.hideBrowserOverlay,
     tellSends() {
       messaging.tellSends();
@@ -233,7 +233,7 @@ export async function compose(surroundings: AppEnvironment) {
   });
 
   const management = createManagement(host, {
-    invoke: surroundings.registry.invoke,
+    invoke: environment.registry.invoke,
     loadAgentState: engine.loadAgentState,
     recordFeedback: learning.record,
     outreach,
@@ -274,7 +274,7 @@ export async function compose(surroundings: AppEnvironment) {
     settingsRequests(host, { openAddress, openFolder }),
     ...own.map(({ handlers }) => handlers),
   ];
-  requests.forEach(surroundings.registry.register);
+  requests.forEach(environment.registry.register);
 
   const jobs: TimedJob[] = [
     ...engine.jobs,

@@ -7,7 +7,7 @@ import { leaveAlone, PARTLY_READABLE, readRecord } from './json-file.ts';
 
 /** Runs, limits and other agents need no older entries. */
 const KEPT = 100;
-const MAX = 2 * KEPT;
+const MAX_ENTRIES = 2 * KEPT;
 
 const olderThan = (stateFile: string) => stateFile.replace(/(\.json)?$/, '-log.jsonl');
 
@@ -23,7 +23,7 @@ export function readState<State extends AgentState>(file: string): State | undef
 
 /** Moves old entries out of the log. Call this before saving a state. */
 export function shortenLog(stateFile: string, { log }: AgentState): void {
-  if (log.length <= MAX) return;
+  if (log.length <= MAX_ENTRIES) return;
   const old = log.slice(0, -KEPT).map((entry) => JSON.stringify(entry));
   // If the last line was cut off earlier, the line break separates the new lines from it.
   appendFileSync(olderThan(stateFile), `\n${old.join('\n')}`, { mode: 0o600 });

@@ -268,7 +268,7 @@ test('the job titles to search for are generated once, and a search without resu
 
 test.each(['send', 'openComposer'] as const)(
   'an invitation to somebody who is now connected becomes a message for review: %s',
-  async (trigger) => {
+  async (method) => {
     const { module, work, outreach } = linkedinFinder(setup);
     const id = outreach.insertDraft({
       agentId: 'finder',
@@ -281,7 +281,7 @@ test.each(['send', 'openComposer'] as const)(
     outreach.setReviewed([id], 'approved');
     const message = outreach.getMessage(id);
     const release = vi.fn();
-    const sending = message && module.messenger?.[trigger](work(), message, { text: message.draft, release });
+    const sending = message && module.messenger?.[method](work(), message, { text: message.draft, release });
     await expect(sending).rejects.toThrow('Prospect is now connected');
     expect(release).not.toHaveBeenCalled();
     expect(outreach.getMessage(id)).toMatchObject({

@@ -217,34 +217,34 @@ test('a post that Reddit lost counts, one that it refused does not, and neither 
 });
 
 test('the agent learns from a post that is removed at once, and stops watching it', async () => {
-  const care = withServices(setup);
+  const app = withServices(setup);
   setup.reddit.trouble.notice = 'Sorry, this post has been removed by the moderators of r/startups.';
-  expect(await care.publish(POST_ITEM)).toMatchObject({ ok: true });
-  expect(care.state().publishedPosts).toMatchObject([
+  expect(await app.publish(POST_ITEM)).toMatchObject({ ok: true });
+  expect(app.state().publishedPosts).toMatchObject([
     { moderationStatus: 'removed', nurtureStatus: 'stopped', nurtureStopReason: 'moderator_removed' },
   ]);
-  await care.news();
-  await care.news();
-  expect(care.recordFeedback.mock.calls).toMatchObject([
+  await app.news();
+  await app.news();
+  expect(app.recordFeedback.mock.calls).toMatchObject([
     ['p', { action: 'moderator-removed', note: expect.stringContaining('removed by the moderators') }],
   ]);
-  expect(care.events).toContainEqual([
+  expect(app.events).toContainEqual([
     'reddit-post-removed',
     expect.objectContaining({ subreddit: 'startups' }),
   ]);
 });
 
 /** A post of ada's whose check is due. */
-function published(care: ReturnType<typeof withServices>, thread: string) {
+function published(app: ReturnType<typeof withServices>, thread: string) {
   const [post] = setup.reddit.write(thread);
   const url = `https://www.reddit.com/r/${post.subreddit}/comments/${post.id}/`;
   const { title, text: body, subreddit } = post;
-  care.change((state) => {
+  app.change((state) => {
     const place = subreddit.toLowerCase();
     recordPublished(state, { url, subreddit: place, title, body, linkedRedditDmAgentId: '' });
   });
   const due = () =>
-    care.change(({ publishedPosts }) => {
+    app.change(({ publishedPosts }) => {
       for (const watched of publishedPosts) watched.nextNurtureCheckAt = Date.now();
     });
   due();
@@ -266,78 +266,78 @@ I tell them that this post was removed by Reddit, and wait.
 `;
 
 test('everybody who comments on a post is answered once, one after another', async () => {
-  const care = withServices(setup, { linkedRedditDmAgentId: 'dm' });
-  const { post, url, due } = published(care, QUESTION);
-  await care.check();
-  expect(care.events).toEqual([['calendar-updated', { agentId: 'p', agentsChanged: true }]]);
-  expect(care.drafts).toMatchObject([
+  const app = withServices(setup, { linkedRedditDmAgentId: 'dm' });
+  const { post, url, due } = published(app, QUESTION);
+  await app.check();
+  expect(app.events).toEqual([['calendar-updated', { agentId: 'p', agentsChanged: true }]]);
+  expect(app.drafts).toMatchObject([
     {
       type: 'reply',
       context: { postUrl: url, targetCommentAuthor: 'bea', sourceType: 'owned-post-commenter' },
     },
   ]);
-  expect(care.runs).toMatchObject([['dm', { threadOverride: url, batchCount: 4 }]]);
+  expect(app.runs).toMatchObject([['dm', { threadOverride: url, batchCount: 4 }]]);
   due();
-  await care.check();
-  expect(care.drafts).toHaveLength(1);
+  await app.check();
+  expect(app.drafts).toHaveLength(1);
 
-  const [reply] = care.drafts;
-  care.agent.answers.reply = 'Ask for half of it first.';
-  const rewritten = await care.agent.module.studiedPosts?.rewrite(care.agent.work(), reply);
+  const [reply] = app.drafts;
+  app.agent.answers.reply = 'Ask for half of it first.';
+  const rewritten = await app.agent.module.studiedPosts?.rewrite(app.agent.work(), reply);
   expect(rewritten).toEqual({ content: 'Ask for half of it first.' });
-  expect(care.agent.prompts('reply').at(-1)).toContain(reply.context.targetCommentText);
-  expect(await care.publish(reply)).toMatchObject({ ok: true });
+  expect(app.agent.prompts('reply').at(-1)).toContain(reply.context.targetCommentText);
+  expect(await app.publish(reply)).toMatchObject({ ok: true });
   const answers = () => post.comments.filter(({ text }) => text === reply.content);
   expect(answers()).toMatchObject([{ author: 'ada', parent: post.comments[0].id }]);
-  expect(await care.publish(reply)).toMatchObject({ ok: true, alreadyPosted: true });
-  expect(await care.publish({ ...reply, id: 'by-hand' })).toMatchObject({ reason: 'already-answered' });
+  expect(await app.publish(reply)).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(await app.publish({ ...reply, id: 'by-hand' })).toMatchObject({ reason: 'already-answered' });
   expect(answers()).toHaveLength(1);
-  care.store.savePendingBacklog({ p: [] });
+  app.store.savePendingBacklog({ p: [] });
   for (let look = 0; look < 3; look++) {
     due();
-    await care.check();
-    care.store.savePendingBacklog({ p: [] });
+    await app.check();
+    app.store.savePendingBacklog({ p: [] });
   }
-  expect(care.drafts.map(({ context }) => context.targetCommentAuthor)).toEqual(['bea', 'otto']);
-  expect(care.state().publishedPosts).toMatchObject([
+  expect(app.drafts.map(({ context }) => context.targetCommentAuthor)).toEqual(['bea', 'otto']);
+  expect(app.state().publishedPosts).toMatchObject([
     { moderationStatus: 'active', consecutiveEmptyChecks: 4 },
   ]);
 });
 
 test('people still get their answer after the model has failed for a while', async () => {
-  const care = withServices(setup);
-  const { due } = published(care, QUESTION);
-  care.agent.answers.reply = '';
-  await care.check();
-  expect(care.drafts).toEqual([]);
-  care.agent.answers.reply = 'Ask for the payment run.';
+  const app = withServices(setup);
+  const { due } = published(app, QUESTION);
+  app.agent.answers.reply = '';
+  await app.check();
+  expect(app.drafts).toEqual([]);
+  app.agent.answers.reply = 'Ask for the payment run.';
   due();
-  await care.check();
-  expect(care.drafts).toHaveLength(1);
+  await app.check();
+  expect(app.drafts).toHaveLength(1);
 });
 
 test('new comments on a post are noticed, however many there are already', async () => {
-  const care = withServices(setup);
-  const { post, due } = published(care, QUESTION);
+  const app = withServices(setup);
+  const { post, due } = published(app, QUESTION);
   const [first] = post.comments;
   const comment = (id: string) => ({ ...first, id, author: `person-${id}`, created: Date.now() });
   post.comments.push(...Array.from({ length: 80 }, (_, at) => comment(`c${at}`)));
-  await care.check();
+  await app.check();
   post.comments.push({ ...comment('late'), score: 0 });
   due();
-  await care.check();
-  expect(care.state().publishedPosts).toMatchObject([{ consecutiveEmptyChecks: 0 }]);
+  await app.check();
+  expect(app.state().publishedPosts).toMatchObject([{ consecutiveEmptyChecks: 0 }]);
 });
 
 test('a post that the site does not show at the moment is checked again, and does not count as quiet', async () => {
-  const care = withServices(setup);
-  published(care, QUESTION);
+  const app = withServices(setup);
+  published(app, QUESTION);
   setup.reddit.trouble.blocks = '/comments/';
-  await care.check();
-  expect(care.state().publishedPosts).toMatchObject([{ consecutiveEmptyChecks: 0 }]);
+  await app.check();
+  expect(app.state().publishedPosts).toMatchObject([{ consecutiveEmptyChecks: 0 }]);
   setup.reddit.trouble = {};
-  await care.check();
-  expect(care.drafts).toHaveLength(1);
+  await app.check();
+  expect(app.drafts).toHaveLength(1);
 });
 
 test.each([
@@ -345,131 +345,131 @@ test.each([
   ['is paused', { schedulerOn: false }, false],
   ['is paused during the check', { schedulerOn: false }, true],
 ])('posts of an agent that %s are not checked', async (_, change, isLate) => {
-  const care = withServices(setup);
-  published(care, QUESTION);
-  const stop = () => care.store.saveAgents(care.store.loadAgents().map((one) => ({ ...one, ...change })));
+  const app = withServices(setup);
+  published(app, QUESTION);
+  const stop = () => app.store.saveAgents(app.store.loadAgents().map((one) => ({ ...one, ...change })));
   if (isLate) setup.page.once('framenavigated', stop);
   else stop();
   const before = setup.sites.requests.length;
-  await care.check();
-  expect(care.state().publishedPosts[0].moderationCheckedAt).toBeUndefined();
-  expect(care.drafts).toEqual([]);
+  await app.check();
+  expect(app.state().publishedPosts[0].moderationCheckedAt).toBeUndefined();
+  expect(app.drafts).toEqual([]);
   if (!isLate) expect(setup.sites.requests).toHaveLength(before);
 });
 
 test('while the account rests, its posts are not checked', async () => {
-  const care = withServices(setup);
-  published(care, QUESTION);
-  care.agent.book.recordSiteLimit({ site: 'reddit', account: 'u/Ada' });
+  const app = withServices(setup);
+  published(app, QUESTION);
+  app.agent.book.recordSiteLimit({ site: 'reddit', account: 'u/Ada' });
   const before = setup.sites.requests.length;
-  await care.check();
+  await app.check();
   expect(setup.sites.requests).toHaveLength(before);
-  expect(care.lines()).toEqual([expect.stringContaining('Reddit asked this account to rest')]);
+  expect(app.lines()).toEqual([expect.stringContaining('Reddit asked this account to rest')]);
 });
 
 test('nothing is written for an agent that is deleted while its posts are being checked', async () => {
-  const care = withServices(setup, { linkedRedditDmAgentId: 'dm' });
-  published(care, QUESTION);
-  setup.page.once('framenavigated', () => care.store.saveAgents([]));
-  await care.check();
-  expect(care.state().publishedPosts[0].moderationCheckedAt).toBeUndefined();
-  expect([care.drafts, care.runs]).toEqual([[], []]);
+  const app = withServices(setup, { linkedRedditDmAgentId: 'dm' });
+  published(app, QUESTION);
+  setup.page.once('framenavigated', () => app.store.saveAgents([]));
+  await app.check();
+  expect(app.state().publishedPosts[0].moderationCheckedAt).toBeUndefined();
+  expect([app.drafts, app.runs]).toEqual([[], []]);
 });
 
 test('people below two posts are passed to the linked agent one post after another', async () => {
-  const care = withServices(setup, { linkedRedditDmAgentId: 'dm' });
-  const urls = [published(care, QUESTION).url, published(care, QUESTION).url];
-  const asked = () => care.runs.map(([, options]) => options?.threadOverride);
+  const app = withServices(setup, { linkedRedditDmAgentId: 'dm' });
+  const urls = [published(app, QUESTION).url, published(app, QUESTION).url];
+  const asked = () => app.runs.map(([, options]) => options?.threadOverride);
   const batchOf = (status: string, url = urls[0]) =>
-    writeJson(care.store.getStateFile('dm', 'reddit-dm'), {
+    writeJson(app.store.getStateFile('dm', 'reddit-dm'), {
       batch: { url, status, startedAt: new Date(Date.now() + 1).toISOString() },
     });
-  await care.check();
-  await care.news();
+  await app.check();
+  await app.news();
   expect(asked()).toEqual([urls[0]]);
   // The run did not take place, because nobody was logged in or it was night.
-  await care.endRun();
-  await care.news();
+  await app.endRun();
+  await app.news();
   expect(asked()).toHaveLength(1);
   await later(HOUR);
-  await care.news();
+  await app.news();
   expect(asked()).toEqual([urls[0], urls[0]]);
   batchOf('researching');
-  await care.endRun();
-  await care.news();
+  await app.endRun();
+  await app.news();
   expect(asked()).toHaveLength(2);
   batchOf('done');
-  await care.news();
+  await app.news();
   batchOf('done', urls[1]);
-  await care.endRun();
-  await care.news();
+  await app.endRun();
+  await app.news();
   expect(asked()).toEqual([urls[0], urls[0], urls[1]]);
 });
 
-type Care = ReturnType<typeof withServices>;
-const setAgent = ({ store }: Care, id: string, settings: Partial<Agent>) =>
+type App = ReturnType<typeof withServices>;
+const setAgent = ({ store }: App, id: string, settings: Partial<Agent>) =>
   store.saveAgents(store.loadAgents().map((agent) => (agent.id === id ? { ...agent, ...settings } : agent)));
 
-test.each<[what: string, stop: (care: Care, isOn: boolean, postUrl: string) => unknown]>([
+test.each<[what: string, stop: (app: App, isOn: boolean, postUrl: string) => unknown]>([
   [
     'watching the post',
     ({ handlers }, active, postUrl) =>
       handlers['set-reddit-post-nurture']?.({ agentId: 'p', postUrl, active }, { via: 'app' }),
   ],
-  ['the agent', (care, schedulerOn) => setAgent(care, 'p', { schedulerOn })],
-  ['the linked agent', (care, isOn) => setAgent(care, 'dm', { pausedAt: isOn ? null : 1 })],
+  ['the agent', (app, schedulerOn) => setAgent(app, 'p', { schedulerOn })],
+  ['the linked agent', (app, isOn) => setAgent(app, 'dm', { pausedAt: isOn ? null : 1 })],
   [
     'the linked agent, because of a limit of the site,',
-    (care, isOn) => setAgent(care, 'dm', { rateLimitedUntil: isOn ? null : Date.now() + HOUR }),
+    (app, isOn) => setAgent(app, 'dm', { rateLimitedUntil: isOn ? null : Date.now() + HOUR }),
   ],
 ])('people for the linked agent have to wait while %s rests', async (_what, set) => {
-  const care = withServices(setup, { linkedRedditDmAgentId: 'dm' });
-  const { url } = published(care, QUESTION);
-  care.busy.add('dm');
-  await care.check();
-  care.busy.clear();
-  await set(care, false, url);
-  await care.news();
-  expect(care.runs).toEqual([]);
-  await set(care, true, url);
-  await care.news();
-  expect(care.runs).toMatchObject([['dm', { threadOverride: url, batchCount: 4 }]]);
+  const app = withServices(setup, { linkedRedditDmAgentId: 'dm' });
+  const { url } = published(app, QUESTION);
+  app.busy.add('dm');
+  await app.check();
+  app.busy.clear();
+  await set(app, false, url);
+  await app.news();
+  expect(app.runs).toEqual([]);
+  await set(app, true, url);
+  await app.news();
+  expect(app.runs).toMatchObject([['dm', { threadOverride: url, batchCount: 4 }]]);
 });
 
 test('after a removal for a missing link, later posts there contain one', async () => {
-  const care = withServices(setup);
+  const app = withServices(setup);
   const study = { subreddit: 'startups', rules: ['Be kind'], examples: [], researchedAt: 1 };
-  care.change(({ research }) => {
+  app.change(({ research }) => {
     research.startups = { ...study, linkPolicy: inferLinkPolicy([], []) } as never;
   });
-  const { post } = published(care, QUESTION);
+  const { post } = published(app, QUESTION);
   const text = 'Your post was removed because a relevant link is required.';
   post.comments.unshift({ id: 'mod', author: 'AutoModerator', text, created: Date.now(), score: 1 });
-  await care.check();
-  const { research, publishedPosts } = care.state();
+  await app.check();
+  const { research, publishedPosts } = app.state();
   expect(publishedPosts).toMatchObject([{ nurtureStopReason: 'relevant_url_required' }]);
   expect(research.startups).toMatchObject({ linkPolicy: { mode: 'required', source: 'moderation' } });
-  expect(care.lines()).toEqual([expect.stringContaining('because a relevant URL is required')]);
-  expect(care.drafts).toEqual([]);
+  expect(app.lines()).toEqual([expect.stringContaining('because a relevant URL is required')]);
+  expect(app.drafts).toEqual([]);
 });
 
 test('the user stops watching a post and starts again; quiet posts are no longer watched', async () => {
-  const care = withServices(setup);
-  const { url } = published(care, QUESTION);
+  const app = withServices(setup);
+  const { url } = published(app, QUESTION);
   const ask = (active: boolean, postUrl = url) =>
-    care.handlers['set-reddit-post-nurture']?.({ agentId: 'p', postUrl, active }, { via: 'app' });
+    app.handlers['set-reddit-post-nurture']?.({ agentId: 'p', postUrl, active }, { via: 'app' });
   expect(await ask(false, 'x')).toEqual({ ok: false, error: 'Published Reddit post not found.' });
   expect(await ask(false)).toMatchObject({ ok: true, reason: 'manual', post: { nurtureStatus: 'stopped' } });
-  await care.check();
-  expect(care.drafts).toEqual([]);
+  await app.check();
+  expect(app.drafts).toEqual([]);
   expect(await ask(true)).toMatchObject({ ok: true, reason: 'resumed' });
-  care.change(({ publishedPosts }) => {
+  app.change(({ publishedPosts }) => {
     publishedPosts[0].publishedAt -= 72 * 3_600_000;
   });
   const before = setup.sites.requests.length;
-  await care.check();
+  await app.check();
   expect(setup.sites.requests).toHaveLength(before);
-  expect(care.lines()).toEqual([
+  expect(app.lines()).toEqual([
     'Stopped nurturing “What do you do when a client pays late?”: 72 hours without new comments.',
   ]);
 });

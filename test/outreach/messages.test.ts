@@ -140,9 +140,9 @@ test('a message that may have been received counts once for its account, until t
   const [alice, bob, cleo] = ['alice', 'bob', 'cleo'].map((handle) =>
     insertDraft({ agentId: 'a', handle, draft: 'Hi' }),
   );
-  const takeBack = recordSending(alice, sent);
+  const undoSending = recordSending(alice, sent);
   expect(today()).toBe(1);
-  takeBack('rate-limited');
+  undoSending('rate-limited');
   expect(today()).toBe(0);
   recordSending(alice, sent);
   setStatus(alice, 'sent', sent);

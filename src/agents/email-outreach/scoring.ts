@@ -18,7 +18,7 @@ import { handleOf, labelOf } from './email-people.ts';
 import { type EmailWork, LIMITS } from './settings.ts';
 
 const FEWEST = 3;
-const MAX = 20;
+const MAX_AT_ONCE = 20;
 const LONGEST = 200;
 const MAX_HOOK = 300;
 
@@ -28,7 +28,7 @@ export async function prescreenCandidates(
   candidates: ProspectCandidate[],
 ): Promise<ProspectCandidate[]> {
   const lines = new Map(candidates.map((candidate) => [candidate, withoutThreats(candidate.evidence)]));
-  const batch = candidates.filter((one) => lines.get(one) && !talksToModels(one)).slice(0, MAX);
+  const batch = candidates.filter((one) => lines.get(one) && !talksToModels(one)).slice(0, MAX_AT_ONCE);
   if (batch.length < FEWEST || !work.config.icpProfile) return candidates;
   const people = batch.map((candidate, index) => ({
     handle: String(index + 1),

@@ -18,12 +18,12 @@ const BESIDE_OFF = 20;
 const BESIDE_OTHERS = 5;
 
 const QUOTE = `"'“”„‟‘’‚«»‹›「」『』*`;
-const courtesy = `(?:${POLITE_WORDS})`;
+const polite = `(?:${POLITE_WORDS})`;
 const alone = WORDINGS.map((wording) => wording.alone).join('|');
 // Built so that two repetitions in a row never match the same characters. Otherwise a long row of them would
 // take seconds.
 const ALONE = matcher(
-  `^(?:[${QUOTE} ]*${courtesy} *)?[${QUOTE} ]*(?:${alone})(?:[${QUOTE} ]*${courtesy})?[${QUOTE} ]*$`,
+  `^(?:[${QUOTE} ]*${polite} *)?[${QUOTE} ]*(?:${alone})(?:[${QUOTE} ]*${polite})?[${QUOTE} ]*$`,
 );
 const BREAK = /[\n.!?…。！？,،、;:()]| [-–—]+ /;
 

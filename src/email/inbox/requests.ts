@@ -90,9 +90,9 @@ export function inboxRequests(host: Host, services: InboxRequestServices): Handl
       if (!message) return { ok: false, error: 'Message not found.' };
       const { email, campaign_id: campaignId } = message;
       const released = db.releaseReplyHold(email, db.holdOn(email, campaignId)?.campaign_id ?? campaignId);
-      const takenBack = isNoReply === true ? db.undoReply(email) : 0;
+      const resumed = isNoReply === true ? db.undoReply(email) : 0;
       host.emit('outreach-email-updated', { agentId: message.agent_id });
-      return { ok: released + takenBack > 0 };
+      return { ok: released + resumed > 0 };
     }),
   };
 }

@@ -17,7 +17,7 @@ const WORDS = Object.entries(COMMON).map(
 );
 
 /** With fewer common words, the result would be uncertain: names and terms occur in every language. */
-const MIN = 4;
+const MIN_COMMON_WORDS = 4;
 const MIN_SHARE = 0.2;
 
 /** Undefined when it is not clear. */
@@ -28,6 +28,7 @@ export function languageOf(text: string): string | undefined {
     count: words.filter((word) => common.has(word)).length,
   }));
   const [first, second] = counts.sort((one, other) => other.count - one.count);
-  const isPlain = first.count >= Math.max(MIN, MIN_SHARE * words.length) && first.count >= 2 * second.count;
+  const isPlain =
+    first.count >= Math.max(MIN_COMMON_WORDS, MIN_SHARE * words.length) && first.count >= 2 * second.count;
   return isPlain ? first.language : undefined;
 }

@@ -17,14 +17,14 @@ const TITLES = new RegExp(
   'g',
 );
 const [BEFORE, AFTER] = [90, 130];
-const MAX = 20;
+const MAX_PASSAGES = 20;
 
 /** `text` is the result of `visibleText`. Leaves out passages that are `known` from other pages. */
 export function passagesIn(text: string, known: string[]): string[] {
   const found: string[] = [];
   let end = 0;
   for (const { index } of lowered(text).matchAll(TITLES)) {
-    if (known.length + found.length === MAX) break;
+    if (known.length + found.length === MAX_PASSAGES) break;
     if (index < end) continue;
     end = index + AFTER;
     const passage = readableText(text.slice(Math.max(0, index - BEFORE), end));

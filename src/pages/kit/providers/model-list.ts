@@ -5,7 +5,7 @@ import type { Draft } from './draft.ts';
 import type { Editing } from './fields.ts';
 import type { Catalogue, CatalogueModel, Provider } from './providers.ts';
 
-const MAX = 80;
+const MAX_SHOWN = 80;
 
 export function modelList(provider: Provider, { hint }: Catalogue, draft: Draft, { change, draw }: Editing) {
   const { models, search, settings, fetched } = draft;
@@ -56,7 +56,7 @@ function matching(models: CatalogueModel[], text: string): CatalogueModel[] {
   const wanted = text.toLowerCase();
   const fits = ({ id, name }: CatalogueModel) =>
     id.toLowerCase().includes(wanted) || name?.toLowerCase().includes(wanted);
-  return models.filter(fits).slice(0, MAX);
+  return models.filter(fits).slice(0, MAX_SHOWN);
 }
 
 /** Providers that offer the models of many companies show the context size and price. */

@@ -6,7 +6,7 @@ import { failedState, openOutside, region } from '../../kit/kit.ts';
 import { agentChoices, channelChoices, type Filter, readOptions } from './choices.ts';
 import { fullMomentLabel, METHODS, momentLabel } from './labels.ts';
 
-const MAX = 500;
+const MAX_ENTRIES = 500;
 
 let range: AnalyticsRange = 'all';
 let filter: Filter = { channel: '', agentId: '' };
@@ -52,7 +52,7 @@ async function read(): Promise<void> {
   const turn = ++reads;
   const { channel, agentId } = filter;
   const found = await tarvo
-    .getAnalyticsActions({ range, channel: channel || null, agentId: agentId || null, limit: MAX })
+    .getAnalyticsActions({ range, channel: channel || null, agentId: agentId || null, limit: MAX_ENTRIES })
     .catch(() => 'failed' as const);
   if (turn !== reads) return;
   rows = found;

@@ -63,12 +63,13 @@ export function bucketLabel(bucket: string): string {
 export function withoutGaps(buckets: string[]): string[] {
   const all: string[] = [];
   const last = buckets.at(-1) ?? '';
-  for (let next = buckets[0]; next && next <= last && all.length < MAX; next = after(next)) all.push(next);
+  for (let next = buckets[0]; next && next <= last && all.length < MAX_PERIODS; next = after(next))
+    all.push(next);
   return buckets.every((bucket) => all.includes(bucket)) ? all : buckets;
 }
 
 /** More periods than any chart has. */
-const MAX = 1000;
+const MAX_PERIODS = 1000;
 
 function after(bucket: string): string {
   const [, year, week] = (/^(\d{4})-W(\d\d)$/.exec(bucket) ?? []).map(Number);

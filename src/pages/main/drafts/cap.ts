@@ -7,7 +7,7 @@ import { isHumanInLoop } from '../agent-groups.ts';
 import { drawQueueBar } from '../queue/queue.ts';
 import { isLiveAgent, patchAgent, state } from '../state.ts';
 
-const MAX = 50;
+const MAX_DRAFTS = 50;
 
 /** The number that the user is typing, and its agent. */
 let typed: { agentId: string; text: string } | undefined;
@@ -30,7 +30,7 @@ export function capRow(agentId: string) {
       class="input"
       type="number"
       min="1"
-      max=${MAX}
+      max=${MAX_DRAFTS}
       step="1"
       aria-label="Drafts that may wait"
       .value=${text}
@@ -38,7 +38,7 @@ export function capRow(agentId: string) {
       @change=${() => save(agentId, toCap(text))}
       @blur=${() => (typed = undefined)}
     />
-    <button class="icon-button quiet small" aria-label="More drafts" data-tip="More drafts" ?disabled=${!(value < MAX)} @click=${() => step(1)}>${icon('plus')}</button>
+    <button class="icon-button quiet small" aria-label="More drafts" data-tip="More drafts" ?disabled=${!(value < MAX_DRAFTS)} @click=${() => step(1)}>${icon('plus')}</button>
     <span>drafts</span>
   </div>`;
 }

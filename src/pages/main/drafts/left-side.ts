@@ -28,7 +28,7 @@ function cut(text: string, max: number): string {
   return text.length > max ? `${text.slice(0, max)}…` : text;
 }
 
-export function postChoices(chosen: Chosen, draft: PendingDraft, now: UiState, isCurrent: boolean) {
+export function postChoices(chosen: Chosen, draft: PendingDraft, ui: UiState, isCurrent: boolean) {
   const { options = [], selectedOption = 0, title = draft.context.title ?? '' } = draft;
   const selected = Math.min(selectedOption, options.length - 1);
   const isReddit = isRedditPost(state.agentsMap.get(chosen.agentId) ?? { platform: 'twitter' }, draft);
@@ -36,7 +36,7 @@ export function postChoices(chosen: Chosen, draft: PendingDraft, now: UiState, i
     options.length > 1
       ? html`<div class="chips" role="group" aria-label="Versions">${options.map(
           (_, index) =>
-            html`<button class="chip" aria-pressed=${index === selected} ?disabled=${now.work !== undefined} @click=${() => chooseOption(chosen, index)}>Option ${index + 1}</button>`,
+            html`<button class="chip" aria-pressed=${index === selected} ?disabled=${ui.work !== undefined} @click=${() => chooseOption(chosen, index)}>Option ${index + 1}</button>`,
         )}</div>`
       : nothing
   }${
@@ -44,7 +44,7 @@ export function postChoices(chosen: Chosen, draft: PendingDraft, now: UiState, i
       ? nothing
       : isCurrent
         ? redditFields(draft, {
-            title: now.title ?? title,
+            title: ui.title ?? title,
             type: (typed) => setUiState(chosen.agentId, chosen.draftId, { title: typed }),
             saveTitle(typed) {
               setUiState(chosen.agentId, chosen.draftId, { title: undefined });

@@ -35,7 +35,7 @@ export function draftRow(agentId: string, draft: PendingDraft, isCurrent: boolea
   const { id: draftId, type, content, context, generatedAt } = draft;
   const chosen = { agentId, draftId };
   const platform = state.agentsMap.get(agentId)?.platform ?? 'twitter';
-  const now = uiStateOf(agentId, draftId);
+  const ui = uiStateOf(agentId, draftId);
   const { kind } = WORDS[type] ?? { kind: type };
   const url = postUrl(draft);
   const isPost = type === 'post';
@@ -46,14 +46,14 @@ export function draftRow(agentId: string, draft: PendingDraft, isCurrent: boolea
     place: context.subreddit
       ? `r/${context.subreddit}`
       : context.hashtag || (isPost ? context.topic : undefined),
-    context: isPost ? postChoices(chosen, draft, now, isCurrent) : answered(draft, isCurrent),
+    context: isPost ? postChoices(chosen, draft, ui, isCurrent) : answered(draft, isCurrent),
     text: content,
     mark: [isPost ? '' : kind, isCurrent ? `${content.length} chars` : ''].filter(Boolean).join(' · '),
-    notes: notesOf(chosen, draft, now),
+    notes: notesOf(chosen, draft, ui),
     link: url && !isPost ? viewPost(url) : undefined,
-    buttons: buttonsOf(chosen, draft, now),
-    keys: now.work ? undefined : versionKeys(chosen, draft),
-    panel: panelOf(chosen, now),
+    buttons: buttonsOf(chosen, draft, ui),
+    keys: ui.work ? undefined : versionKeys(chosen, draft),
+    panel: panelOf(chosen, ui),
   };
 }
 
@@ -101,16 +101,16 @@ function waitOf({ work, leavesAt = 0 }: UiState): string | undefined {
   return worker && `Goes out when ${worker} has finished.`;
 }
 
-function notesOf(chosen: Chosen, draft: PendingDraft, now: UiState): QueueRow['notes'] {
-  const { problem, needsLogin } = now;
-  const wait = waitOf(now);
+function notesOf(chosen: Chosen, draft: PendingDraft, ui: UiState): QueueRow['notes'] {
+  const { problem, needsLogin } = ui;
+  const wait = waitOf(ui);
   if (wait) {
     const back = html`<button class="link" @click=${() => takeBack(chosen)}>Take back</button>`;
     return [{ text: wait, tone: 'waiting', action: back }];
   }
   if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? mendLogin(chosen) : undefined }];
   if (draft._firstAttemptAt) return [{ text: MAY_BE_PUBLISHED, tone: 'waiting' }];
-  if (draft._sentAt && !now.work) return [{ text: NOT_SENT, tone: 'bad' }];
+  if (draft._sentAt && !ui.work) return [{ text: NOT_SENT, tone: 'bad' }];
   const { unreadBecause } = draft.context;
   if (unreadBecause) {
     return [{ text: `It did not go out by itself, because it ${unreadBecause}.`, tone: 'waiting' }];
@@ -135,10 +135,10 @@ function viewPost(url: string) {
   return html`<button class="link" @click=${view}>View post ${icon('external')}</button>`;
 }
 
-function buttonsOf(chosen: Chosen, draft: PendingDraft, now: UiState): QueueButton[] {
-  const { work } = now;
+function buttonsOf(chosen: Chosen, draft: PendingDraft, ui: UiState): QueueButton[] {
+  const { work } = ui;
   const { main, busy } = WORDS[draft.type] ?? WORDS.post;
-  if (waitOf(now)) return [];
+  if (waitOf(ui)) return [];
   const isGoing = work === 'publishing' || work === 'waiting';
   const disabled = work !== undefined;
   const isPost = draft.type === 'post';

@@ -4,7 +4,7 @@ import { html } from 'lit-html';
 
 const CHOICES = [3, 4, 10];
 const USUAL = 4;
-const MAX = 100;
+const MAX_PEOPLE = 100;
 
 interface Count {
   /** The number of the selected button; undefined while the user is typing another one. */
@@ -14,7 +14,7 @@ interface Count {
 
 export const newCount = (): Count => ({ chosen: USUAL, custom: '' });
 
-export function countOf({ chosen = USUAL, custom }: Count, max = MAX): number {
+export function countOf({ chosen = USUAL, custom }: Count, max = MAX_PEOPLE): number {
   const own = Math.trunc(Number(custom));
   return Math.min(own >= 1 ? own : chosen, max);
 }
@@ -36,7 +36,7 @@ export function countChoice(count: Count, changed: () => void) {
       class="input"
       type="number"
       min="1"
-      max=${MAX}
+      max=${MAX_PEOPLE}
       placeholder="Custom"
       aria-label="Another number of people"
       .value=${count.custom}

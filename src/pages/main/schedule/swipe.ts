@@ -4,7 +4,7 @@
 /** After a pause of this length, a new gesture begins. */
 const GESTURE_MS = 200;
 /** Smaller movements have no clear direction yet. */
-const MIN = 2;
+const MIN_MOVE = 2;
 const TURN_AT = 60;
 /** If a movement has slowed down and then increases by this factor, it is a new swipe. */
 const GROWTH = 1.4;
@@ -32,7 +32,7 @@ export function createSwipe() {
     }
     last = at;
     const [across, up] = [Math.abs(dx), Math.abs(dy)];
-    if (!axis && Math.max(across, up) >= MIN) axis = across > up ? 'sideways' : 'upright';
+    if (!axis && Math.max(across, up) >= MIN_MOVE) axis = across > up ? 'sideways' : 'upright';
     // If the first event of a gesture is cancelled, its scrolling stops completely, so only horizontal ones
     // are cancelled.
     if (axis !== 'sideways') return { isSideways: false, turn: 0 };
