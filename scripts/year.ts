@@ -39,12 +39,12 @@ export function liveForAYear(userDataDir: string): void {
     const entries = Array.from({ length: isOld(place) ? 365 * ACTIONS_A_DAY : 150 }, (_, index) =>
       entryOf(index),
     );
-    const met = Object.fromEntries(entries.slice(0, 300).map(({ author, at }) => [`id-${author}`, at]));
+    const answered = Object.fromEntries(entries.slice(0, 300).map(({ author, at }) => [`id-${author}`, at]));
     const state = {
       date: '2026-01-01',
       log: entries,
-      repliedPostIds: met,
-      interactedUsersAt: met,
+      repliedPostIds: answered,
+      interactedUsersAt: answered,
       ownedPosts: [],
     } as unknown as AgentState;
     writeJson(store.getStateFile(id, platform), state);

@@ -138,7 +138,7 @@ function plainQuestions(db: DatabaseSync): (() => unknown)[] {
     WHERE handle = ? AND agent_id <> ? AND status <> 'skipped' ORDER BY id DESC LIMIT 1`);
   const taken = db.prepare(`
     SELECT * FROM account_book WHERE site = ? AND target = ? AND account IN (?, '') AND stage <> 'refused' LIMIT 1`);
-  const met = db.prepare(`
+  const answered = db.prepare(`
     SELECT * FROM account_book
     WHERE site = ? AND person = ? AND at > ? AND account IN (?, '') AND stage <> 'refused' LIMIT 1`);
   const reserve = db.prepare(`
@@ -158,7 +158,7 @@ function plainQuestions(db: DatabaseSync): (() => unknown)[] {
     () => contact.get(`person${++post % 10_000}`, 'agent1'),
     () =>
       taken.get('twitter', `4${++post % 1000}`, 'shop') ??
-      met.get('twitter', `nobody${post}`, Date.now() - WEEK, 'shop'),
+      answered.get('twitter', `nobody${post}`, Date.now() - WEEK, 'shop'),
     () => reserve.run('shop', 'agent1', `plain-${++post}`, `2${post}`, `plain${post}`, Date.now()),
   ];
 }

@@ -1,5 +1,6 @@
 // Messages that the user has asked to send and that are still waiting ("wanted" in the database). A message
-// stays on this list until it is sent, the user cancels it, or they are told why it is not sent. The list survives a restart.
+// stays on this list until it is sent, the user cancels it, or they are told why it is not sent. The list
+// survives a restart.
 
 import type { Ms } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';

@@ -319,14 +319,14 @@ test('for review, one post is found and a comment drafted, and the approved comm
   expect(await answers?.write(agent.work(), { context })).toEqual({ text: TEXT });
   expect(written()).toEqual([]);
   agent.change((state) => answers?.remember(state, context, new Date().toISOString()));
-  const met = () => Object.keys(agent.state().interactedUsersAt);
-  expect(met()).toEqual([]);
+  const answered = () => Object.keys(agent.state().interactedUsersAt);
+  expect(answered()).toEqual([]);
 
   const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
   expect(await agent.publish(item)).toEqual({ ok: true });
   expect(await agent.publish(item)).toMatchObject({ ok: true, alreadyPosted: true });
   expect(written()).toEqual([{ text: TEXT, parent: mila.id }]);
-  expect(met()).toEqual(['mila']);
+  expect(answered()).toEqual(['mila']);
   expect(await agent.find(true)).toMatchObject({
     context: { author: 'otto' },
   });

@@ -92,13 +92,15 @@ test('a run answers one post and records it everywhere; the next ones answer oth
 });
 
 test('people who were answered, and posts that were declined, do not take the place of others', async () => {
-  const met = ['ann', 'ben', 'cem', 'dot', 'eve', 'flo', 'gus'];
+  const answered = ['ann', 'ben', 'cem', 'dot', 'eve', 'flo', 'gus'];
   setup.threads.posts.length = 0;
-  const lines = met.map((name) => `- ${name}, 1h ago: ${name} wonders where the first customers come from.`);
-  const [declined] = setup.threads.write([...lines, POSTS.trim()].join('\n')).slice(met.length);
+  const lines = answered.map(
+    (name) => `- ${name}, 1h ago: ${name} wonders where the first customers come from.`,
+  );
+  const [declined] = setup.threads.write([...lines, POSTS.trim()].join('\n')).slice(answered.length);
   const agent = threadsAgent(setup);
   agent.change((state) => {
-    state.interactedUsersAt = Object.fromEntries(met.map((name) => [name, new Date().toISOString()]));
+    state.interactedUsersAt = Object.fromEntries(answered.map((name) => [name, new Date().toISOString()]));
   });
   agent.answers.reply = '{"reply": "", "reason": "Not for me."}';
   const { prompts } = agent;

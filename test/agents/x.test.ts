@@ -85,17 +85,17 @@ test('two agents of one account never answer the same person', async () => {
 test('people count as answered only if the reply was published, not if there is a draft or X refused it', async () => {
   const agent = xAgent(setup);
   const context = { author: 'mila', tweetUrl: address(posts[0]) };
-  const met = () => [agent.state().interactedUsers, Object.keys(agent.state().interactedUsersAt)];
+  const answered = () => [agent.state().interactedUsers, Object.keys(agent.state().interactedUsersAt)];
   agent.change((state) => agent.module.answers?.remember(state, context, ago(0)));
   expect(agent.state().repliedPostIds).toHaveProperty(posts[0].id);
-  expect(met()).toEqual([[], []]);
+  expect(answered()).toEqual([[], []]);
   const publish = () => agent.publish({ id: 'i', type: 'reply', content: 'Ask for money first.', context });
   setup.x.trouble.refuses = true;
   expect(await publish()).toMatchObject({ ok: false });
-  expect(met()).toEqual([[], []]);
+  expect(answered()).toEqual([[], []]);
   setup.x.trouble = {};
   expect(await publish()).toMatchObject({ ok: true });
-  expect(met()).toEqual([['mila'], ['mila']]);
+  expect(answered()).toEqual([['mila'], ['mila']]);
 });
 
 test('the agent leaves people alone whom the user has answered', async () => {

@@ -94,8 +94,8 @@ test(
       );
       expect(Math.max(...received)).toBe(1);
       const { messages } = await app.ask('getOutreachQueue', { agentId });
-      const doubtful = messages.filter(({ lastError }: OutreachMessage) => lastError).length;
-      expect(received.filter((count) => count === 0).length).toBeLessThanOrEqual(doubtful);
+      const unconfirmed = messages.filter(({ lastError }: OutreachMessage) => lastError).length;
+      expect(received.filter((count) => count === 0).length).toBeLessThanOrEqual(unconfirmed);
     }
   },
   300_000 + KILLS * 30_000,

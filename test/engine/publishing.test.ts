@@ -50,7 +50,7 @@ function setup(more: Partial<Agent> = {}) {
       if (found instanceof Error) throw found;
       return found ? { postUrl: 'found' } : 'not-there';
     },
-    earlier: (state) => (state as { met?: Remembered }).met ?? {},
+    earlier: (state) => (state as { answered?: Remembered }).answered ?? {},
     entry: ({ content: reply, context }) => ({ type: 'reply', reply, url: context.postUrl }),
   };
   const threads = module(undefined, {
@@ -298,13 +298,13 @@ test('drafts and plans from before the common record are published once, and nob
   const { send, store, book, site } = setup();
   const at = new Date().toISOString();
   // Earlier versions stored a post as answered as soon as there was a draft for it.
-  const met = { targets: { 1: at, 2: at, 3: at }, people: { ann: at, Bob: at, cid: at } };
-  writeJson(store.getStateFile('a', 'threads-reply'), { date: 'today', log: [], met });
+  const answered = { targets: { 1: at, 2: at, 3: at }, people: { ann: at, Bob: at, cid: at } };
+  writeJson(store.getStateFile('a', 'threads-reply'), { date: 'today', log: [], answered });
   // They also allowed two agents to answer the same person.
   writeJson(store.getStateFile('b', 'threads-reply'), {
     date: 'today',
     log: [],
-    met: { people: { ann: at } },
+    answered: { people: { ann: at } },
   });
   const draft = (id: string, postUrl: string, author: string) =>
     ({ id, type: 'reply', content: 'Hello.', context: { postUrl, author } }) as const;
@@ -326,8 +326,8 @@ test('drafts and plans from before the common record are published once, and nob
 test('answers that were given while the user had gone back to an earlier version are known too', async () => {
   const { send, store, book, modules } = setup();
   await send();
-  const met = { targets: { 7: new Date().toISOString() } };
-  writeJson(store.getStateFile('a', 'threads-reply'), { date: 'today', log: [], met });
+  const answered = { targets: { 7: new Date().toISOString() } };
+  writeJson(store.getStateFile('a', 'threads-reply'), { date: 'today', log: [], answered });
   const isFree = () =>
     book.take({ site: 'threads', account: '', agentId: 'b', draftId: 'b', kind: 'reply', target: '7' });
   for (const wasWithoutBook of [false, true]) {

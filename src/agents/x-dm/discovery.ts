@@ -186,16 +186,16 @@ async function readTimeline(search: Search): Promise<Candidate[]> {
 }
 
 async function findEngaged({ work, filter }: Search): Promise<Candidate[]> {
-  const { engagedHandles: met } = work.config;
-  const start = loadState(work.stateFile).engagedOffset % met.length;
+  const { engagedHandles: answered } = work.config;
+  const start = loadState(work.stateFile).engagedOffset % answered.length;
   const found: Candidate[] = [];
   let looked = 0;
-  for (; looked < met.length && found.length < ENGAGED_A_RUN; looked++) {
-    const handle = filter.accept(met[(start + looked) % met.length]);
+  for (; looked < answered.length && found.length < ENGAGED_A_RUN; looked++) {
+    const handle = filter.accept(answered[(start + looked) % answered.length]);
     if (handle) found.push({ handle, source: 'engaged', warmth: 0 });
   }
   changeState(work.stateFile, (state) => {
-    state.engagedOffset = (start + looked) % met.length;
+    state.engagedOffset = (start + looked) % answered.length;
   });
   if (found.length > 0) {
     say(work, `${several(found.length, 'warm prospect')} from past engagement.`);

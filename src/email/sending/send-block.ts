@@ -1,6 +1,6 @@
-// Why an e-mail must not be sent now, other than an answer of its recipient: nobody is signed in who could stop it,
-// automation is paused, or an earlier e-mail may have been sent. Checked again right before the e-mail is
-// sent.
+// Why an e-mail must not be sent now, apart from an answer of its recipient: nobody is signed in who could
+// stop it, automation is paused, or an earlier e-mail may have been sent. Checked again right before the
+// e-mail is sent.
 
 import { AGENT_PAUSED, PAUSED, SIGNED_OUT, TEXT_OPEN } from '../../engine/engine.ts';
 import { SENDING_STOPPED } from '../../shared/shared.ts';

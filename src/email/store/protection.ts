@@ -180,7 +180,7 @@ function decide(db: Database, decision: Decision): number {
     protect(db, decision);
     return 0;
   }
-  if (!ofAddressAlone && messageId) settleDoubt(db, messageId);
+  if (!ofAddressAlone && messageId) confirmArrival(db, messageId);
   let stopped = 0;
   for (const email of addressesOf(db, decision)) {
     protect(db, { ...decision, email });
@@ -199,8 +199,8 @@ function decide(db: Database, decision: Decision): number {
   return stopped;
 }
 
-/** An answer proves that the e-mail arrived, so the doubt is over. */
-function settleDoubt(db: Database, messageId: string): void {
+/** An answer proves that the e-mail arrived, which ends the pause that waited for this. */
+function confirmArrival(db: Database, messageId: string): void {
   const hold = db.run(
     `DELETE FROM email_reply_protection WHERE message_id = ? AND kind = 'held' AND in_doubt`,
     messageId,

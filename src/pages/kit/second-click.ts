@@ -29,8 +29,8 @@ function onClick(event: MouseEvent): void {
 }
 
 function stopStray(event: MouseEvent): boolean {
-  const met = thingAt(event.target);
-  const isOther = first?.element !== met.element || first?.meaning !== met.meaning;
+  const clicked = thingAt(event.target);
+  const isOther = first?.element !== clicked.element || first?.meaning !== clicked.meaning;
   const isStray = isOther && (event.detail > 1 || isSlowSecond(event));
   if (isStray) {
     event.preventDefault();

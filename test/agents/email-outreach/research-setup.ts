@@ -12,7 +12,7 @@ export function researchContext(config: Partial<EmailConfig> = {}) {
   onTestFinished(() => db.close());
   const lines: string[] = [];
   const asked: string[] = [];
-  const met = new Set<string>();
+  const known = new Set<string>();
   const context: DiscoveryContext = {
     config: { icpProfile: { searchKeywords: ['invoice'] }, ...config } as EmailConfig,
     async chat(messages) {
@@ -36,8 +36,8 @@ export function researchContext(config: Partial<EmailConfig> = {}) {
       context.budget.pagesLeft--;
     },
     accept({ identityKeys }) {
-      if (identityKeys.some((key) => met.has(key))) return false;
-      for (const key of identityKeys) met.add(key);
+      if (identityKeys.some((key) => known.has(key))) return false;
+      for (const key of identityKeys) known.add(key);
       return true;
     },
   };

@@ -163,10 +163,10 @@ test("only an address that waits for the user's decision can be released", async
 test('an e-mail that may have been sent is shown and resolved wherever it stops another one, even if its campaign was deleted', async () => {
   const { ask, db, campaign } = inboxOf();
   const email = 'bob@cafe.example';
-  const doubtful = campaign.draft(email).id;
-  db.setStatus(doubtful, 'failed');
-  const doubt = { ...IN_DOUBT, email, messageId: doubtful };
-  db.recordReplyDecision({ ...doubt, campaignId: campaign.campaignId });
+  const unconfirmed = campaign.draft(email).id;
+  db.setStatus(unconfirmed, 'failed');
+  const hold = { ...IN_DOUBT, email, messageId: unconfirmed };
+  db.recordReplyDecision({ ...hold, campaignId: campaign.campaignId });
   const campaignId = db.createCampaign({ agentId: 'a', name: 'Cups' });
   const { id: messageId } = campaign.draft(email, { campaignId });
   db.deleteCampaign(campaign.campaignId);

@@ -78,18 +78,18 @@ test(
 
     const { exited } = start();
     expect(await exited).toEqual([0, null]);
-    let doubtful = 0;
+    let unconfirmed = 0;
     for (const { id, email } of people) {
       const received = (await mail.letters(email)).length;
       const { status, campaign_id: campaignId } = emails.getMessage(id) ?? {};
       if (status === 'sent') expect([email, received]).toEqual([email, 1]);
       else {
-        doubtful++;
+        unconfirmed++;
         expect(received).toBeLessThanOrEqual(1);
         expect(emails.replyProtection(email, campaignId)).toMatchObject({ kind: 'held' });
       }
     }
-    expect(doubtful).toBeLessThanOrEqual(KILLS);
+    expect(unconfirmed).toBeLessThanOrEqual(KILLS);
   },
   120_000 + KILLS * 10_000,
 );

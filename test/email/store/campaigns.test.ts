@@ -77,8 +77,8 @@ test('drafts of a deleted campaign do not count towards limits, and do not block
   store.setSchedule(draft('cy@pots.example').id, '2099-03-01T10:00:00.000Z');
   const { id: messageId } = draft('di@pots.example');
   store.setStatus(messageId, 'failed');
-  const doubt = { kind: 'held', reason: 'Look first', campaignId, messageId } as const;
-  store.recordReplyDecision({ email: 'di@pots.example', ...doubt });
+  const hold = { kind: 'held', reason: 'Look first', campaignId, messageId } as const;
+  store.recordReplyDecision({ email: 'di@pots.example', ...hold });
   store.deleteCampaign(campaignId);
   expect(store.funnel('a')).toMatchObject({ pending: 0, approved: 0, failed: 1 });
   expect(store.listQueue('a')).toMatchObject([{ id: messageId }]);

@@ -38,7 +38,7 @@ export async function workOnNextRow(
     result = await inTime(work, row);
   } catch (error) {
     if (isDailyLimit(error) || mayWait(error, row, onlyRowId !== undefined)) {
-      if (isHeld(work, row)) emails.requeueListRow(id);
+      if (isProcessing(work, row)) emails.requeueListRow(id);
       // The row may also have been put back already, together with the one before it.
       if (emails.getListRow(id)?.status === 'pending') throw error;
     }
@@ -46,7 +46,7 @@ export async function workOnNextRow(
     result = { status: 'failed', failReason };
   }
   if (people.lastFailure === lastFailure && result.icpScore !== undefined) people.lastFailure = undefined;
-  if (isHeld(work, row)) emails.setListRowResult(id, result);
+  if (isProcessing(work, row)) emails.setListRowResult(id, result);
   else result.status = emails.getListRow(id)?.status ?? 'skipped';
   onRow?.('row-done', { id, label, result });
   return result;
@@ -62,7 +62,7 @@ function mayWait(error: unknown, { attempts }: StoredListRow, isAskedFor: boolea
 }
 
 /** False once the user has skipped the row or deleted the list. */
-const isHeld = ({ emails }: CampaignWork, { id }: StoredListRow) =>
+const isProcessing = ({ emails }: CampaignWork, { id }: StoredListRow) =>
   emails.getListRow(id)?.status === 'processing';
 
 /** Gives up on a row that takes too long. It then drafts nothing, even if an answer still arrives. */
@@ -71,7 +71,7 @@ async function inTime(work: CampaignWork, row: StoredListRow): Promise<ListRowRe
   let isLate = false;
   const config = {
     ...work.config,
-    shouldStop: () => isLate || !isHeld(work, row) || shouldStop?.() === true,
+    shouldStop: () => isLate || !isProcessing(work, row) || shouldStop?.() === true,
   };
   const { promise: late, reject } = Promise.withResolvers<never>();
   const timer = setTimeout(() => {
