@@ -3,7 +3,7 @@
 import { messageOf } from './or-refusal.ts';
 
 /** The last error of each job. The same error is printed only once. */
-const told = new Map<string, string>();
+const printed = new Map<string, string>();
 
 /** Returns undefined when the work failed, and prints the error. `what` names what is missing now. */
 export function tryOrLog<T>(what: string, work: () => T): T | undefined {
@@ -18,6 +18,6 @@ export function tryOrLog<T>(what: string, work: () => T): T | undefined {
 /** Prints an error that has already been handled. */
 export function logFailure(what: string, error: unknown): void {
   const message = messageOf(error);
-  if (told.get(what) !== message) console.warn(`[${what}] ${message}`);
-  told.set(what, message);
+  if (printed.get(what) !== message) console.warn(`[${what}] ${message}`);
+  printed.set(what, message);
 }

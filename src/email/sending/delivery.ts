@@ -116,18 +116,18 @@ export function createDelivery(services: DeliveryServices) {
     const parent = asSent(draft.parent_message_id);
     const letter = writeLetter(draft, account, parent, db.getCampaign(draft.campaign_id));
     let taken = draft;
-    let handed: MailReceipt;
+    let receipt: MailReceipt;
     try {
       recheck(taken, account);
       // Stored before the e-mail is sent, so that even an immediate answer is recognised.
       db.setStatus(id, 'sending', { accountId: account.id, messageIdHeader: letter.messageId });
       taken = { ...draft, status: 'sending' };
-      handed = await handOver(letter, account, () => recheck(taken, account));
+      receipt = await handOver(letter, account, () => recheck(taken, account));
     } catch (failure) {
       return recordFailure(taken, account, failure);
     }
 
-    const { messageIdHeader = letter.messageId, google } = handed;
+    const { messageIdHeader = letter.messageId, google } = receipt;
     try {
       db.setStatus(id, 'sent', { messageIdHeader, inReplyToHeader: letter.inReplyTo });
       if (google) db.setGoogleDelivery(id, google);

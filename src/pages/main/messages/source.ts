@@ -13,7 +13,7 @@ import { refreshMessages } from './refresh.ts';
 import { messageRow } from './row.ts';
 import { leftToday } from './standing.ts';
 import { messageTools } from './tools.ts';
-import { keptMessages } from './unsent-notice.ts';
+import { unsentNotices } from './unsent-notice.ts';
 
 export const messageSource: QueueSource = {
   agents: writers,
@@ -29,7 +29,7 @@ export const messageSource: QueueSource = {
   load: refreshMessages,
   hasFailed: messagesFailed,
   tools: messageTools,
-  kept: keptMessages,
+  kept: unsentNotices,
   bar: (agentId) => (writers().some(({ id }) => id === agentId) ? findAnother(agentId) : undefined),
   remark(agentId) {
     const agent = state.agentsMap.get(agentId);

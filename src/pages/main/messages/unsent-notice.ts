@@ -1,4 +1,4 @@
-// The notice above the list about approved messages that were not sent, with the reason.
+// The notices above the list about approved messages that were not sent, with the reason.
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, type OutreachMessage, several } from '../../../shared/shared.ts';
@@ -9,16 +9,16 @@ import { isSendable } from './order.ts';
 import { isWriter } from './people.ts';
 import { standingOf } from './standing.ts';
 
-export function keptMessages() {
+export function unsentNotices() {
   const agents = agentsInView().filter(isWriter);
   return agents.map((agent) => {
-    const text = whatStayed(agent);
+    const text = unsentText(agent);
     const whose = agents.length > 1 ? `${agentName(agent)}: ` : '';
     return text ? html`<p class="queue-bar kept">${whose}${text}</p>` : nothing;
   });
 }
 
-function whatStayed(agent: LiveAgent): string | undefined {
+function unsentText(agent: LiveAgent): string | undefined {
   // Messages in the queue may still be sent, so they do not count.
   const isKept = (one: OutreachMessage) =>
     isSendable(one) && !sending.queued.has(one.id) && sending.current !== one.id;
