@@ -67,7 +67,7 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
   let bounds: BrowserBounds | null = null;
   /** The area in which a view's last picture is shown instead of the view itself. */
   let resting: BrowserBounds | null = null;
-  let heldBack = false;
+  let isHidden = false;
   const hints: Record<Shown, string> = { agent: '', user: '' };
   let busy = false;
   let awaitsKeys = false;
@@ -109,10 +109,10 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
     },
     async setBounds(next) {
       [bounds, resting] = next?.rests ? [null, next] : [next, null];
-      if (!bounds || heldBack) {
+      if (!bounds || isHidden) {
         const ready = await screen();
         if (resting) await ready?.rest(resting);
-        else if (!bounds || heldBack) await ready?.hide();
+        else if (!bounds || isHidden) await ready?.hide();
         return;
       }
       // A crashed view is shown too: it says itself that it crashed. The browser may have to start first; if
@@ -122,7 +122,7 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
     },
     async place(view) {
       const ready = await screen();
-      const area = !heldBack && views[displayed].current() === view ? bounds : null;
+      const area = !isHidden && views[displayed].current() === view ? bounds : null;
       // Before its first page, a view is empty and would hide the text that the window's page shows instead.
       if (area && !addresses[displayed]) await ready?.hide();
       else if (area && (await ready?.show(view, area))) {
@@ -142,9 +142,9 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
       onAddress(address);
       if (wasEmpty !== !address) placeAgain();
     },
-    isOnScreen: (which) => which === displayed && bounds !== null && !heldBack,
+    isOnScreen: (which) => which === displayed && bounds !== null && !isHidden,
     holdBack(on) {
-      heldBack = on;
+      isHidden = on;
       // The picture that stays visible after the task must not show the work of another task.
       if (on) {
         screen()

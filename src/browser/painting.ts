@@ -66,7 +66,7 @@ export interface RepairOptions extends Pick<Proof, 'place' | 'warn'> {
  * time.
  */
 export function createRepair({ browser, views, isAtWork, place, warn }: RepairOptions) {
-  let isUnderWay = false;
+  let isInProgress = false;
 
   async function repair(which: Shown): Promise<void> {
     const { [which]: kept } = views;
@@ -85,10 +85,10 @@ export function createRepair({ browser, views, isAtWork, place, warn }: RepairOp
   }
 
   return async (which: Shown): Promise<void> => {
-    if (isUnderWay) return;
-    isUnderWay = true;
+    if (isInProgress) return;
+    isInProgress = true;
     await repair(which).catch((error) => logFailure('view', error));
-    isUnderWay = false;
+    isInProgress = false;
   };
 }
 

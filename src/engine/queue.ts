@@ -116,7 +116,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
     host.emit('agent-status', { agentId, queued: true, waitingForUser: services.isHeldByUser() });
 
   /** Checked again when the item's turn comes, since the user may have signed out. */
-  const isHeldBack = (label: string) => services.isPaused() && label !== ALLOWED_WHILE_PAUSED;
+  const isBlocked = (label: string) => services.isPaused() && label !== ALLOWED_WHILE_PAUSED;
 
   async function work(): Promise<void> {
     if (working) return;
@@ -136,7 +136,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       switch (item.kind) {
         case 'job':
           item.settle(
-            isHeldBack(item.agentId) ? await deferred('session_automation_paused') : await finish(item),
+            isBlocked(item.agentId) ? await deferred('session_automation_paused') : await finish(item),
           );
           break;
         case 'run':
@@ -197,7 +197,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       job: (browser: SharedPage) => Promise<T>,
       options: JobOptions = {},
     ) {
-      if (isHeldBack(label)) return deferred('session_automation_paused');
+      if (isBlocked(label)) return deferred('session_automation_paused');
       const { promise, resolve } = Promise.withResolvers<T | JobFailure>();
       const item: WaitingJob = {
         ...options,

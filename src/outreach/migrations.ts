@@ -101,7 +101,7 @@ const separateRedditPeople: Migration = {
  * Earlier versions stored the replies of X accounts in a separate table. Replies that were only reserved when
  * the application ended were never sent.
  */
-const enterXReplies: Migration = {
+const recordXReplies: Migration = {
   run(db) {
     const isThere = db.get(`SELECT 1 FROM sqlite_master WHERE name = 'x_reply_reservations'`);
     if (!isThere) return;
@@ -116,7 +116,7 @@ const enterXReplies: Migration = {
 };
 
 /** Messages of the last day still count for their account's limits. */
-const enterMessages: Migration = {
+const recordMessages: Migration = {
   run(db) {
     db.run(`
       INSERT INTO account_book (site, account, agent_id, draft_id, kind, target, person, text, stage, at)
@@ -144,8 +144,8 @@ export const migrations = [
   scopeInstagramPeople,
   rewriteLinkedInPeople,
   separateRedditPeople,
-  enterXReplies,
-  enterMessages,
+  recordXReplies,
+  recordMessages,
   clearWaitingNotes,
 ];
 

@@ -106,7 +106,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     onSignedIn() {
       // The window is behind the browser in which the user has signed in.
       comeForward();
-      return enter(app as Application);
+      return openDashboard(app as Application);
     },
     quit,
   });
@@ -131,7 +131,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   const isSignedIn = await account.checkSession();
   // After the computer has slept, the browser's page is replaced. Jobs that are due wait until that is done.
   startTimedJobs([followTheUser(host, engine, pages.window), ...jobs], sleep.look);
-  if (isSignedIn) await enter(app);
+  if (isSignedIn) await openDashboard(app);
   else await pages.openSignIn();
 }
 
@@ -148,7 +148,7 @@ function nextProcess(): Promise<void> {
 }
 
 /** Opens the dashboard and starts the agents. The session must be valid. */
-async function enter({ host, warn, browser, engine, pages }: Application): Promise<void> {
+async function openDashboard({ host, warn, browser, engine, pages }: Application): Promise<void> {
   // The schedulers start before the page reads the agents. Otherwise it would show them as paused until their
   // browser has started. A full disk must not end the application.
   let runLate = () => {};

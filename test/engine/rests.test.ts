@@ -12,19 +12,19 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-/** An agent whose site limits it in each run, unless `isPatient` is true. */
+/** An agent whose site limits it in each run, unless `isLimitLifted` is true. */
 function limited(settings: Partial<Agent>) {
-  const site = { isPatient: false };
+  const site = { isLimitLifted: false };
   const service = engine({
     agents: [agent('a', settings)],
     runCycle() {
-      if (!site.isPatient) throw new RateLimitError('threads');
+      if (!site.isLimitLifted) throw new RateLimitError('threads');
     },
   });
   const run = async () => {
-    site.isPatient = false;
+    site.isLimitLifted = false;
     await service.engine.enqueueAgentRun('a', { force: true });
-    site.isPatient = true;
+    site.isLimitLifted = true;
   };
   const stored = () => service.store.loadAgents()[0];
   service.engine.startAgentScheduler('a');
@@ -66,10 +66,10 @@ test('after a rate limit all agents of the account rest, and no others', async (
     outreach,
     agents: [on('a', 'ada'), on('b', '@Ada'), on('c', 'cleo'), agent('x', { platform: 'twitter-reply' })],
     runCycle() {
-      if (resting().length === 0 && !isPatient) throw new RateLimitError('threads');
+      if (resting().length === 0 && !isLimitLifted) throw new RateLimitError('threads');
     },
   });
-  let isPatient = false;
+  let isLimitLifted = false;
   const resting = () =>
     store.loadAgents().flatMap(({ id, rateLimitedUntil }) => (rateLimitedUntil ? id : []));
   const minute = () => {
@@ -77,7 +77,7 @@ test('after a rate limit all agents of the account rest, and no others', async (
   };
   service.startSchedulersAfterInit();
   await service.enqueueAgentRun('a', { force: true });
-  isPatient = true;
+  isLimitLifted = true;
   expect(resting()).toEqual(['a', 'b']);
   expect(service.live('b').nextRunAt).toBe(Date.now() + 24 * HOUR);
 

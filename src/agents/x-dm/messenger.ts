@@ -67,8 +67,8 @@ export function createMessenger({ outreach, needs, stop }: MessengerServices): M
     },
     needs({ twitterHandle = '' }, person) {
       const known = relationship(twitterHandle, person);
-      const isUnderWay = known && !known.paused && known.state !== 'ready' && known.state !== 'stopped';
-      return isUnderWay ? needs(known) : undefined;
+      const isInProgress = known && !known.paused && known.state !== 'ready' && known.state !== 'stopped';
+      return isInProgress ? needs(known) : undefined;
     },
     pauseAfter: () => 7500 + Math.random() * 15_000,
 

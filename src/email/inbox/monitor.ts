@@ -150,9 +150,9 @@ export function createMonitor({ store, readers }: MonitorServices) {
    */
   async function lookNow(accountId: string): Promise<void> {
     if (isRefused(store.getAccount(accountId))) return;
-    const isUnderWay = jobs.has(accountId);
+    const isInProgress = jobs.has(accountId);
     const { ok } = await sync(accountId);
-    if (isUnderWay && ok) await sync(accountId);
+    if (isInProgress && ok) await sync(accountId);
   }
 
   /**

@@ -160,8 +160,8 @@ export function createSchedules(
       seriesUpdatedAt: updatedAt,
     };
     changeWindow(agentId, window.id, (run) => (action === 'cancel' ? [] : [{ ...run, ...settings }]));
-    const isUnderWay = ({ seriesId, status }: ScheduledRun) => seriesId === window.id && status === 'fired';
-    if (!enabled && runsOf(store, agentId).some(isUnderWay)) stopRun(agentId);
+    const isInProgress = ({ seriesId, status }: ScheduledRun) => seriesId === window.id && status === 'fired';
+    if (!enabled && runsOf(store, agentId).some(isInProgress)) stopRun(agentId);
   }
 
   /**
