@@ -61,7 +61,7 @@ export function createEmail(host: Host, services: EmailServices) {
   const sending = createSending(host, { ...services, db, secrets, inbox });
   const integrations = createIntegrations(host, { db, secrets });
   const emailListDrains: ListDrains = new Map();
-  const isListUnderWay = (campaignId: string) => {
+  const isListBusy = (campaignId: string) => {
     const drain = emailListDrains.get(campaignId);
     return drain !== undefined && !drain.cancelled && !drain.rows;
   };
@@ -79,7 +79,7 @@ export function createEmail(host: Host, services: EmailServices) {
     profileRequests(host, { ...services, db }),
     suppressionRequests(host, db),
     polishingRequests(host, services),
-    campaignRequests(host, { ...services, db, stopCampaign, isListUnderWay }),
+    campaignRequests(host, { ...services, db, stopCampaign, isListBusy }),
     campaignEditing(host, { ...services, db }),
     suggestionRequests(host, services),
     importRequests(host, { ...services, db, defaultSendingAccountId: sending.defaultSendingAccountId }),

@@ -79,7 +79,7 @@ export {
   AGENT_PAUSED,
   ALREADY_ANSWERED,
   type Answered,
-  askForRest,
+  assertNoRest,
   confirmAccount,
   type Gate,
   isSiteLimit,
@@ -110,7 +110,7 @@ const REPLACE_PAGE_MS = 60_000;
 
 export interface EngineLimits extends RunLimits, QueueLimits, SessionLimits {
   /** The time between texts that the user sends all at once. */
-  apartMs: number;
+  spacingMs: number;
 }
 
 export interface EngineOptions {
@@ -178,7 +178,7 @@ export interface Engine
    */
   claimTarget(agent: Agent, draft: NewDraft): boolean;
   /** Releases the posts that these drafts reserved, since they will not be sent any more. */
-  giveBack(draftIds: string[]): void;
+  releaseClaims(draftIds: string[]): void;
   /**
    * Call this when the text of a draft was written again: the draft then belongs to the agent's current
    * account.
@@ -238,7 +238,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     ...RUN_LIMITS,
     ...QUEUE_LIMITS,
     ...SESSION_LIMITS,
-    apartMs: TEXT_SPACING_MS,
+    spacingMs: TEXT_SPACING_MS,
     ...options.limits,
   };
   const atWork = createAtWork();
@@ -359,7 +359,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     blockReasonAt: (...planned) =>
       blockReasonAt({ isSignedOut, isPaused, siteRestOf, dailyCapFor: capOf }, ...planned),
     claimTarget: (agent, draft) => claimTarget(book, moduleFor(modules, agent.platform), agent, draft),
-    giveBack: book.giveBack,
+    releaseClaims: book.releaseClaims,
     writtenAnew(agentId, draftId) {
       const agent = findAgent(host.store, agentId);
       if (agent) tryOrLog('the account of a draft', () => book.writtenAnew(draftId, accountOf(agent)));
@@ -376,7 +376,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
         if (!atWork.isWorking(agentId) && !atWork.activeRun(agentId)) atWork.forgetStop(agentId);
       };
     },
-    delayOf: createTextSpacing(limits.apartMs),
+    delayOf: createTextSpacing(limits.spacingMs),
     searchNow: (agentId, options) =>
       searchNow(host, { queue, isAtWork: atWork.isWorking, isPaused }, agentId, options),
     busyReason: queue.busyReason,

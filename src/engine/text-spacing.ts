@@ -11,7 +11,7 @@ export interface Delay {
   over: Promise<unknown>;
 }
 
-export function createTextSpacing(apartMs: Ms) {
+export function createTextSpacing(spacingMs: Ms) {
   /**
    * When the next text may be sent on each site, which has one login. Measured by a clock that the user
    * cannot change.
@@ -23,7 +23,7 @@ export function createTextSpacing(apartMs: Ms) {
     const site = platformChannel(platform);
     const now = performance.now();
     const at = Math.max(now, freeAt.get(site) ?? 0);
-    freeAt.set(site, at + apartMs);
+    freeAt.set(site, at + spacingMs);
     const ms = Math.ceil(at - now);
     return ms > 0 ? { until: Date.now() + ms, over: pause(ms, undefined, { ref: false }) } : undefined;
   };

@@ -168,7 +168,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     take,
 
     /** Releases the reservations of drafts that will not be sent, unless a text was already sent. */
-    giveBack(draftIds: string[]): void {
+    releaseClaims(draftIds: string[]): void {
       open().transaction(() => {
         for (const draftId of draftIds) {
           open().run(`DELETE FROM account_book WHERE draft_id = ? AND stage = 'taken'`, draftId);

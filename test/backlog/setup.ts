@@ -126,7 +126,7 @@ function posterOn(site: Site): AgentModule {
   };
 }
 
-export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = {}, apartMs = 0) {
+export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = {}, spacingMs = 0) {
   const files = testHost();
   const { host, store, events } = files;
   store.saveAgents(agents);
@@ -190,7 +190,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
       outreach,
       runDraftCycle: (...run) => backlog.runDraftCycle(...run),
       plannedToday: (...kind) => backlog.plannedToday(...kind),
-      limits: { gapMs: 0, apartMs },
+      limits: { gapMs: 0, spacingMs },
     });
     const backlog = createBacklog(host, {
       modules,

@@ -5,7 +5,7 @@
 import type { Page } from 'puppeteer-core';
 import {
   type AgentTools,
-  askForRest,
+  assertNoRest,
   limitReached,
   type NewDraft,
   type Target,
@@ -106,7 +106,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     }
     // A reply that is sent at once is checked now. Otherwise it might be refused after it was written.
     if (runMode(replier) !== 'review') {
-      askForRest(outreach.accountBook, 'run', { platform: replier.platform, ownAccount: account });
+      assertNoRest(outreach.accountBook, 'run', { platform: replier.platform, ownAccount: account });
       const cap = drafts.dailyCapFor(replier, { type: 'reply' }, { leaves: 'planned' });
       if (cap?.reached) throw new SendError(limitReached(cap), 'daily_limit');
     }

@@ -14,7 +14,7 @@ export interface OutlookServices {
    * The whole list is being worked through at the user's request. This ignores the hours of the schedule and
    * the daily number.
    */
-  isListUnderWay(campaignId: string): boolean;
+  isListBusy(campaignId: string): boolean;
 }
 
 type Campaign = Pick<
@@ -25,14 +25,14 @@ type Campaign = Pick<
 export function campaignOutlook(
   campaign: Campaign,
   profile: Pick<Agent, 'pausedAt' | 'reviewDraftCap' | 'dailyDraftGoal'>,
-  { db, isPaused, isListUnderWay }: OutlookServices,
+  { db, isPaused, isListBusy }: OutlookServices,
   now: Ms = Date.now(),
 ): CampaignOutlook | undefined {
   const { id, agent_id: agentId, status, source, settings } = campaign;
   const trouble = campaign.found_nobody ? { trouble: campaign.found_nobody } : {};
   if (status !== 'active') return undefined;
   if (isPaused() || profile.pausedAt) return { kind: 'paused' };
-  if (isListUnderWay(id)) return { kind: 'searching' };
+  if (isListBusy(id)) return { kind: 'searching' };
   const isListDone = source !== 'organic' && !db.listRowFunnel(id).byStatus.pending;
   const isManual = settings?.researchSchedule?.enabled === false;
   if (isListDone || isManual) {

@@ -22,7 +22,7 @@ import { campaignToStore, objectionTo, stepsOf } from './saving.ts';
 import { readSteps } from './sequence.ts';
 import { startingSettings } from './starting-settings.ts';
 
-export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'isListUnderWay'> {
+export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'isListBusy'> {
   db: EmailStore;
   /** Cancels everything that the campaign has planned, so that no more of its e-mails are sent. */
   stopCampaign(campaignId: string): void;

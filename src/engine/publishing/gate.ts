@@ -10,7 +10,7 @@ import type { DailyCap } from '../contract/agent-services.ts';
 import type { RunOptions } from '../contract/run-options.ts';
 import type { CapOptions } from '../daily-cap.ts';
 import type { OpenTexts } from './open-texts.ts';
-import { askForRest } from './rest.ts';
+import { assertNoRest } from './rest.ts';
 
 /**
  * Why a text is sent. `run`: an agent's run has written it. `planned`: its planned time has come. `asked`:
@@ -87,7 +87,7 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
       if (now && trigger === 'planned' && (now.pausedAt ?? 0) > askedAt) throw later(pausedText);
       // Nothing starts this agent again, so the user decides whether the text is still sent.
       if (isStored && services.isStopRequested(agent.id)) throw later(STOPPED, 'stopped');
-      askForRest(services.book, askedAt ? 'asked' : trigger, {
+      assertNoRest(services.book, askedAt ? 'asked' : trigger, {
         platform: agent.platform,
         ownAccount: accountOf(now ?? agent),
         shownAccount: account,

@@ -23,7 +23,7 @@ export { ALREADY_ANSWERED, LEFT_TO_USER, MAY_BE_PUBLISHED, publishText } from '.
 export type { Answered, Publisher, Sent } from './publisher.ts';
 export {
   ACCOUNT_RESTS,
-  askForRest,
+  assertNoRest,
   isSiteLimit,
   type RestNow,
   recordIfSiteLimit,

@@ -63,7 +63,7 @@ export function restFor(
 }
 
 /** Throws if a rest holds back a text that is sent in this way. */
-export function askForRest(...question: Parameters<typeof restFor>): void {
+export function assertNoRest(...question: Parameters<typeof restFor>): void {
   const rest = restFor(...question);
   if (rest) throw new SendError(rest.sentence, ACCOUNT_RESTS);
 }

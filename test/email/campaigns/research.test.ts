@@ -196,7 +196,7 @@ test('each campaign says what it does next, or what it waits for', () => {
   const { db, campaignId, draft, send } = night();
   const day = (time: string) => Date.parse(`2026-03-02T${time}:00`);
   let isPaused = false;
-  let isListUnderWay = false;
+  let isListBusy = false;
   const outlook = (time: string, profile = {}) => {
     at(day(time));
     const campaign = db.getCampaign(campaignId);
@@ -205,7 +205,7 @@ test('each campaign says what it does next, or what it waits for', () => {
       campaignOutlook(campaign, profile, {
         db,
         isPaused: () => isPaused,
-        isListUnderWay: () => isListUnderWay,
+        isListBusy: () => isListBusy,
       })
     );
   };
@@ -226,9 +226,9 @@ test('each campaign says what it does next, or what it waits for', () => {
   for (let person = 9; person < 30; person++) draft(`p${person}@pots.example`);
   expect(outlook('13:00')).toEqual({ kind: 'review', count: 30 });
   // The user has started to process a whole list, which ignores the schedule and the daily limit.
-  isListUnderWay = true;
+  isListBusy = true;
   expect(outlook('13:00')).toEqual({ kind: 'searching' });
-  isListUnderWay = false;
+  isListBusy = false;
   db.updateCampaign(campaignId, { settings: schedule({ enabled: false }) });
   expect(outlook('13:00')).toEqual({ kind: 'follow-up', at: day('13:00') + 3 * DAY });
   db.markReplied('a', prospectId);

@@ -18,7 +18,7 @@ export function campaignsAt(server = NOWHERE) {
     stopCampaign: desk.sending.withdrawCampaign,
     searchNow,
     isPaused: () => false,
-    isListUnderWay: () => false,
+    isListBusy: () => false,
   });
   return {
     ...desk,

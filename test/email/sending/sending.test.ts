@@ -438,7 +438,7 @@ test('when a campaign gets another mailbox, first e-mails use it, and follow-ups
     stopCampaign: () => {},
     searchNow: () => ({ ok: true }),
     isPaused: () => false,
-    isListUnderWay: () => false,
+    isListBusy: () => false,
   });
   const bo = person();
   const { id: parentMessageId, prospectId } = send(bo, { accountId });
