@@ -209,10 +209,10 @@ test('a planned run waits while a text is written in its place, and continues if
   const { scheduler, fireRuns, runs, enqueueAgentRun } = automations(NOW, [agent()], {
     a: [planned('10:11')],
   });
-  const releaseClaims = scheduler.holdPlannedRun('a', '10:11');
+  const releaseRun = scheduler.holdPlannedRun('a', '10:11');
   await fireRuns('2027-01-08T10:12');
   expect(runs()).toMatchObject([{ status: 'scheduled' }]);
-  releaseClaims?.();
+  releaseRun?.();
   enqueueAgentRun.mockReturnValue(new Promise(() => {}));
   await fireRuns('2027-01-08T10:13');
   expect(runs()).toMatchObject([{ status: 'fired' }]);
