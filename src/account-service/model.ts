@@ -72,10 +72,10 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
       return `No language model runs on this computer. Install Ollama from ollama.com, or start it, and run "ollama pull ${model}" in a terminal. Or give your agent another AI model, with a key of your own for OpenAI, Claude, OpenRouter or Gemini: manual setup asks for it.`;
     }
     const host = URL.parse(server)?.host ?? server;
-    const toDo = TARVO_MODEL_URL
+    const advice = TARVO_MODEL_URL
       ? 'Look at TARVO_MODEL_URL, TARVO_MODEL_KEY and TARVO_MODEL, then restart Tarvo AI.'
       : 'Restart Ollama, then try again.';
-    return `The language model "${model}" at ${host} did not answer: ${message}. ${toDo}`;
+    return `The language model "${model}" at ${host} did not answer: ${message}. ${advice}`;
   }
 }
 
