@@ -1,14 +1,14 @@
-// The review queue with 500 e-mail drafts, compared with putting the same markup into a page by hand: drawing
-// all of it, and one draft that has changed. Both include the layout.
+// The review queue with 200 e-mail drafts, as many as the page loads at once, compared with putting the same
+// markup into a page by hand: drawing all of it, and one draft that has changed. Both include the layout.
 
 import type { EmailQueueItem } from '../../src/shared/shared.ts';
 import { initial } from '../../test/pages/agents.ts';
-import { campaign, email, profile } from '../../test/pages/emails.ts';
+import { campaign, email, profile, queueAnswers } from '../../test/pages/emails.ts';
 import { launchPages, type OpenPage } from '../../test/pages/harness.ts';
 import { compared, copyMarkup, drawMarkup } from '../compared.ts';
 import type { Measurement } from './bench.ts';
 
-const DRAFTS = 500;
+const DRAFTS = 200;
 /** How many drafts change in one round. */
 const CHANGES = 10;
 
@@ -17,7 +17,7 @@ export async function bench(): Promise<Measurement[]> {
   try {
     const messages = Array.from({ length: DRAFTS }, (_, index) => draft(index));
     const answers = {
-      getEmailQueue: { ok: true as const, messages },
+      ...queueAnswers(messages),
       listEmailCampaigns: { ok: true as const, campaigns: [campaign('c1')] },
     };
     const drawn = await pages.open('main', { answers });
