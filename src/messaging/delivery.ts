@@ -17,7 +17,7 @@ import { type Agent, MINUTE, messageOf, siteName, tryOrLog } from '../shared/sha
 import { SendError } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Letter } from './letters.ts';
-import { queuedDraftDecision } from './policy.ts';
+import { type DecisionOptions, queuedDraftDecision } from './policy.ts';
 
 /** Far longer than the slowest site needs to send a message. */
 const SENDING_MS = 5 * MINUTE;
@@ -50,10 +50,10 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
   function refusal(
     { agent, messenger }: Pick<Letter, 'agent' | 'messenger'>,
     message: StoredMessage | null,
-    requireApproval = false,
+    options: Pick<DecisionOptions, 'requireApproval' | 'isByHand'>,
   ): string | undefined {
     const { xSuppression, linkedinSuppression } = host.store.loadDefaults();
-    const decision = queuedDraftDecision(message, { requireApproval, xSuppression, linkedinSuppression });
+    const decision = queuedDraftDecision(message, { ...options, xSuppression, linkedinSuppression });
     if (!decision.allowed) return decision.reason;
     if (!message) return undefined;
     const now = findAgent(host.store, agent.id);
@@ -66,7 +66,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
    * can send another one.
    */
   function obstacle(letter: Letter, message: StoredMessage | null, requireApproval?: boolean) {
-    const reason = refusal(letter, message, requireApproval);
+    const reason = refusal(letter, message, { requireApproval });
     if (reason || !message) return reason;
     if (!message.draft.trim()) return NO_TEXT;
     if (!outreach.wasWrittenTo(message)) return undefined;

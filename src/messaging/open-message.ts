@@ -81,7 +81,9 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
 
   async function openDm(letter: Letter): Promise<Answer> {
     const { agent, message, messenger } = letter;
-    const refusal = messenger.refusal?.(agent, message, true) ?? delivery.refusal(letter, unsent(message));
+    const refusal =
+      messenger.refusal?.(agent, message, true) ??
+      delivery.refusal(letter, unsent(message), { isByHand: true });
     if (refusal) return { ok: false, error: asSentence(refusal) };
     if (engine.isAtWork()) return { ok: false, error: BUSY };
 

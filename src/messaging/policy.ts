@@ -8,6 +8,8 @@ export type Decision = { allowed: true } | { allowed: false; reason: string };
 export interface DecisionOptions {
   /** Requires that the message is approved at this moment. */
   requireApproval?: boolean;
+  /** The user opens the message to send it by hand, and reads the reason as a whole sentence. */
+  isByHand?: boolean;
   /** The current do-not-contact lists. */
   xSuppression?: unknown;
   linkedinSuppression?: unknown;
@@ -17,17 +19,19 @@ type Asked = Pick<StoredMessage, 'handle' | 'status'> & { platform?: string | nu
 
 export function queuedDraftDecision(
   message: Asked | null | undefined,
-  { requireApproval = false, xSuppression, linkedinSuppression }: DecisionOptions = {},
+  { requireApproval = false, isByHand = false, xSuppression, linkedinSuppression }: DecisionOptions = {},
 ): Decision {
   const refused = (reason: string) => ({ allowed: false as const, reason });
+  const listed = (site: string) =>
+    refused(`${isByHand ? 'This person is on' : 'On'} your ${site} do-not-contact list`);
   if (!message) return refused('Draft not found');
   const { handle, status } = message;
   const platform = message.platform || 'twitter-dm';
   if (platform === 'twitter-dm' && isXSuppressed(handle, xSuppression)) {
-    return refused('This person is on your X do-not-contact list');
+    return listed('X');
   }
   if (platform === 'linkedin-outreach' && isSuppressed(handle, linkedinSuppression)) {
-    return refused('This person is on your LinkedIn do-not-contact list');
+    return listed('LinkedIn');
   }
   if (requireApproval && status !== 'approved') {
     return refused('Draft changed after approval. Review and approve it again.');

@@ -311,7 +311,7 @@ test('a person who is added to the do-not-contact list after a comment was draft
   const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
   expect(await agent.publish(item)).toMatchObject({
     ok: false,
-    error: 'This person is on your LinkedIn do-not-contact list',
+    error: 'On your LinkedIn do-not-contact list',
   });
   expect(written()).toEqual([]);
 });

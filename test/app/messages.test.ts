@@ -69,7 +69,7 @@ test('decisions of the user while messages are being sent stop the affected ones
     'mila: sent',
     // Agents take turns.
     'sam: Draft is already skipped',
-    'otto: This person is on your X do-not-contact list',
+    'otto: On your X do-not-contact list',
     'pia: Draft changed after approval. Review and approve it again.',
     'rik: Draft is already skipped',
   ]);

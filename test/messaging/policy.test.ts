@@ -8,17 +8,13 @@ const linkedinSuppression = [{ slug: 'zoë-m' }];
 
 test.each([
   [null, { requireApproval: true }, 'Draft not found'],
-  [message, { requireApproval: true, xSuppression }, 'This person is on your X do-not-contact list'],
-  [
-    { ...message, platform: undefined, handle: '@MILA' },
-    { xSuppression },
-    'This person is on your X do-not-contact list',
-  ],
+  [message, { requireApproval: true, xSuppression }, 'On your X do-not-contact list'],
+  [{ ...message, platform: undefined, handle: '@MILA' }, { xSuppression }, 'On your X do-not-contact list'],
   [{ ...message, platform: 'reddit-dm' }, { xSuppression }, undefined],
   [
     { ...message, platform: 'linkedin-outreach', handle: 'zo%C3%AB-m' },
     { linkedinSuppression },
-    'This person is on your LinkedIn do-not-contact list',
+    'On your LinkedIn do-not-contact list',
   ],
   [{ ...message, status: 'pending_review' as const }, {}, undefined],
   [

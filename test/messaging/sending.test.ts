@@ -50,14 +50,14 @@ test('changes that the user makes meanwhile apply when the turn of a message com
   expect(await progress()).toEqual([
     'mila sent',
     'otto sent',
-    'pia This person is on your X do-not-contact list',
+    'pia On your X do-not-contact list',
     'rik Draft changed after approval. Review and approve it again.',
     'sam Another of your agents has already written to @sam.',
     'tom Draft changed after approval. Review and approve it again.',
   ]);
   expect(site.received).toEqual(['mila: Hello mila.', 'otto: Dear Otto.']);
   expect([pia, rik, sam, messageIds[5]].map((id) => outreach.getMessage(id))).toMatchObject([
-    { status: 'approved', last_error: 'This person is on your X do-not-contact list' },
+    { status: 'approved', last_error: 'On your X do-not-contact list' },
     {
       status: 'pending_review',
       last_error: 'Draft changed after approval. Review and approve it again.',
@@ -75,7 +75,7 @@ test('a person who is added to the do-not-contact list while the message is bein
   site.beforeSending = () =>
     store.saveDefaults({ ...store.loadDefaults(), xSuppression: [{ handle: 'mila' }] } as never);
   await ask('outreach-send-now', { agentId: 'a', messageId });
-  expect(await progress()).toEqual(['mila This person is on your X do-not-contact list']);
+  expect(await progress()).toEqual(['mila On your X do-not-contact list']);
   expect(site.received).toEqual([]);
   expect(status(messageId)).toBe('pending_review');
 });

@@ -358,14 +358,18 @@ test('the tab starts with its overview, and pressing a button on a card does not
   await main.page.waitForSelector('.campaign-home');
 });
 
+const WRITTEN_TO = {
+  id: 'p1',
+  name: 'Bo',
+  email: 'bo@pots.example',
+  campaign_status: 'drafted',
+  last_sent_at: '2026-03-05T08:00:00.000Z',
+  last_message_id: 'm1',
+};
+
 test('people who got an e-mail are listed with its text, and can be marked as having answered', async () => {
   const person = {
-    id: 'p1',
-    name: 'Bo',
-    email: 'bo@pots.example',
-    campaign_status: 'drafted',
-    last_sent_at: '2026-03-05T08:00:00.000Z',
-    last_message_id: 'm1',
+    ...WRITTEN_TO,
     replyProtection: null,
   } as CampaignProspect;
   const letter = { id: 'm1', subject: 'Pots', bodyText: 'Hi Bo', sentAt: '2026-03-05T08:00:00.000Z' };
@@ -414,12 +418,7 @@ test('follow-ups can be released in the list of people, even if their e-mail has
 test('the interpretation of an answer can be corrected in the list of people', async () => {
   const reason = 'Recipient replied, and may want no more email. Follow-ups stopped.';
   const answered = {
-    id: 'p1',
-    name: 'Bo',
-    email: 'bo@pots.example',
-    campaign_status: 'drafted',
-    last_sent_at: '2026-03-05T08:00:00.000Z',
-    last_message_id: 'm1',
+    ...WRITTEN_TO,
     replyProtection: { kind: 'replied', reason, updated_at: '' },
   } as CampaignProspect;
   await open([campaign('c1')], {

@@ -33,7 +33,7 @@ export const createPublisher = ({
     const { authorSlug, postUrl = '', postText } = context;
     // The user may have added the person to the do-not-contact list after the comment was written.
     if (isSuppressed(authorSlug, store.loadDefaults().linkedinSuppression)) {
-      throw new SendError('This person is on your LinkedIn do-not-contact list', 'suppressed');
+      throw new SendError('On your LinkedIn do-not-contact list', 'suppressed');
     }
     const checked = {
       ...outgoing,

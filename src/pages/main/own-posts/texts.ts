@@ -9,6 +9,13 @@ import {
   stopText,
 } from '../../../shared/shared.ts';
 
+/** Reasons that the card words more briefly than the log. */
+const SHORTER: Record<string, string> = {
+  linked_agent_unavailable: 'the linked reply agent was removed',
+  account_mismatch: 'the account changed',
+  evicted: 'more than 20 posts were being watched',
+};
+
 const minutes = (ms: number) => `${Math.max(1, Math.ceil(ms / MINUTE))}m`;
 
 /** When the comments below a Reddit post will be checked again. */
@@ -62,7 +69,7 @@ function watchLine(posts: OwnedPostRecord[], now: number): string {
     );
   if (!last) return 'Checks your profile every 20 minutes for posts from the last 72 hours.';
   const reason = last.stopReason ?? '';
-  return `No posts from the last 72 hours. Last one stopped: ${stopText(reason)}.`;
+  return `No posts from the last 72 hours. Last one stopped: ${SHORTER[reason] ?? stopText(reason)}.`;
 }
 
 function nextCheck(active: OwnedPostRecord[], now: number): string {
