@@ -368,17 +368,14 @@ test('the last picture stays when the browser is free again, and accepts no inpu
         width: Number.parseInt(style.width, 10),
       };
     });
-  const rest = async () => {
-    await setBounds(BOUNDS);
-    await expect.poll(() => width(agentPage)).toBe(SHOWN);
-    await setBounds({ ...BOUNDS, rests: true });
-    return surface();
-  };
-  await expect.poll(rest, { message: 'once there was a picture' }).toEqual({
-    shown: true,
-    rests: true,
-    width: BOUNDS.width,
-  });
+  const color = () => colorAt(app.windowPage, BOUNDS.x + 500, BOUNDS.y + 300);
+  await agentPage.goto('https://x.com/red');
+  await setBounds(BOUNDS);
+  await expect.poll(color).toEqual([8, 0, 0]);
+
+  await setBounds({ ...BOUNDS, rests: true });
+  expect(await surface()).toEqual({ shown: true, rests: true, width: BOUNDS.width });
+  await expect.poll(color, { message: 'the same picture, darkened' }).toEqual([4, 0, 0]);
   expect(await width(agentPage)).toBe(PARKED);
   await agentPage.goto('https://x.com/next');
   expect(await surface(), 'whoever works there now').toMatchObject({ rests: true });
