@@ -66,6 +66,7 @@ export { isTaken } from './taken.ts';
 export { askForVersions, linkRule, readVersions } from './versions.ts';
 export {
   addToMemory,
+  askUser,
   type Browsing,
   isDrafted,
   readIfItLoads,

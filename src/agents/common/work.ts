@@ -10,7 +10,7 @@ import {
   type NewEntry,
   saveMemory,
 } from '../../generation/generation.ts';
-import { type CommonConfig, type LogLevel, withoutBrowserWords } from '../../shared/shared.ts';
+import { type CommonConfig, type LogLevel, type WayOut, withoutBrowserWords } from '../../shared/shared.ts';
 
 export type Writing<Config> = Work<Config> & { chat: LlmChat };
 export type Browsing<Config> = PageWork<Config> & { chat: LlmChat };
@@ -29,6 +29,12 @@ export function reportBlocked(
 ): void {
   work.emit('held-back', { reason: withoutBrowserWords(reason) });
   tell(work, reason, level);
+}
+
+/** Tells the user why nothing can be done until they have done something themselves. */
+export function askUser(work: Pick<Work, 'emit'>, reason: string, wayOut: WayOut): void {
+  work.emit('held-back', { reason: withoutBrowserWords(reason), wayOut });
+  say(work, reason, 'warn');
 }
 
 /** Returns `empty` if a page does not load in time, so that the run continues with the others. */

@@ -17,6 +17,13 @@ export interface LogEntry {
 
 export type AgentStatus = 'running' | 'idle' | 'needs-login';
 
+/** Where the user ends what keeps an agent from its work; the agent's card has a button that leads there. */
+export type WayOut =
+  /** The choice of a language model. */
+  | 'model'
+  /** The site in the agents' browser, for example because it wants new terms accepted. */
+  | 'site';
+
 /** The events that agents emit while they run: name and data. */
 export interface AgentEvents {
   status: AgentStatus | { status: AgentStatus };
@@ -24,8 +31,11 @@ export interface AgentEvents {
   action: StateLogEntry | { type: 'research'; query: string };
   /** Number of posts that were read, and of those that passed the filters. */
   yield: { scraped: number; filtered: number };
-  /** The run does nothing, for example because the daily limit is reached. */
-  'held-back': { reason: string };
+  /**
+   * The run does nothing, for example because the daily limit is reached. With `wayOut`, only the user can end
+   * that.
+   */
+  'held-back': { reason: string; wayOut?: WayOut };
   'outreach-updated':
     | { messageId: number; handle: string; status: string }
     | { agentId: string; candidatePool: unknown };
