@@ -27,9 +27,9 @@ export function createEvaluations({ getDb }: Connection) {
       at = isoTime(),
     ): void {
       getDb().run(
-        `INSERT INTO evaluated (agent_id, identity_key, outcome, score, at) VALUES (?, ?, ?, ?, ?)
+        `INSERT INTO evaluated (agent_id, identity_key, outcome, score, at, any_language) VALUES (?, ?, ?, ?, ?, 1)
          ON CONFLICT (agent_id, identity_key)
-         DO UPDATE SET outcome = excluded.outcome, score = excluded.score, at = excluded.at`,
+         DO UPDATE SET outcome = excluded.outcome, score = excluded.score, at = excluded.at, any_language = 1`,
         agentId,
         identityKey,
         outcome,

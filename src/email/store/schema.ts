@@ -12,6 +12,7 @@ import {
   rebuildAccounts,
   recordRecipients,
   recordSenders,
+  reopenBusinesses,
 } from './upgrades.ts';
 import { sqlList } from './values.ts';
 
@@ -275,6 +276,7 @@ const ADDED_COLUMNS = [
   ['campaigns', 'launched_at', 'TEXT'],
   ['campaigns', 'completed_at', 'TEXT'],
   ['campaigns', 'found_nobody', 'TEXT'],
+  ['evaluated', 'any_language', 'INTEGER NOT NULL DEFAULT 0'],
   ['messages', 'scheduled_at', 'TEXT'],
   ['messages', 'step_hint', 'TEXT'],
   ['list_rows', 'location', 'TEXT'],
@@ -346,6 +348,7 @@ export function setUpTables(db: Database): void {
     if (db.addColumn('email_reply_protection', 'in_doubt', 'INTEGER NOT NULL DEFAULT 0')) markDoubts(db);
   });
   rebuildAccounts(db);
+  reopenBusinesses(db);
   try {
     db.transaction(() => {
       for (const index of LATE_INDEXES) db.exec(`CREATE INDEX IF NOT EXISTS ${index}`);

@@ -66,6 +66,15 @@ export function markStopped(db: Database): void {
     WHERE status = 'approved' AND scheduled_at IS NOT NULL AND error = 'Sending was stopped.'`);
 }
 
+/**
+ * Earlier versions knew the web site of a business on Google Maps by its English label, and ruled out all
+ * businesses whose label was in another language. What they write still lacks `any_language`.
+ */
+export function reopenBusinesses(db: Database): void {
+  db.exec(`DELETE FROM evaluated
+    WHERE any_language = 0 AND outcome = 'no_domain' AND identity_key LIKE 'gmaps:%'`);
+}
+
 /** Earlier versions stored replies only as events. */
 export function protectEarlierReplies(db: Database): void {
   db.run(

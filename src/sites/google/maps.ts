@@ -54,16 +54,24 @@ const scrollList: Action<[], void> = {
   },
 };
 
+/** The web site of a business is the only link of its card that leads away from Google. */
 function readCards(dom: Dom, max: number): ShownCard[] {
+  const isGoogles = ({ hostname }: HTMLAnchorElement) => /(^|\.)google\.[a-z.]+$/.test(hostname);
+  const leadsAway = (link: HTMLAnchorElement) =>
+    link.hostname !== '' && (!isGoogles(link) || link.pathname === '/url');
+  /** Google also hosts sites, and shows advertisements whose links do not tell where they lead. */
+  const mayLeadAway = ({ hostname, pathname }: HTMLAnchorElement) =>
+    hostname !== '' && (hostname !== location.hostname || pathname === '/aclk');
   const links = dom.findAll('a[href*="/maps/place/"]').slice(0, max) as HTMLAnchorElement[];
   return links.flatMap((link) => {
     const card = (link.closest('[jsaction]') ?? link).parentElement;
     if (!card) return [];
-    const website = dom.find('a[data-value="Website"], a[aria-label^="Website"]', card);
+    const others = dom.findAll('a[href]', card) as HTMLAnchorElement[];
+    const website = others.find(leadsAway) ?? others.find(mayLeadAway);
     return {
       label: link.getAttribute('aria-label')?.trim() ?? '',
       placeUrl: link.href,
-      website: (website as HTMLAnchorElement | null)?.href ?? null,
+      website: website?.href ?? null,
       text: dom.linesOf(card),
     };
   });

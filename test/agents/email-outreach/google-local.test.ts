@@ -65,7 +65,7 @@ test('returns the businesses in the list of the map, with or without their own s
     evidence: [
       'Local business: Kestrel & Finch (Design agency)',
       'Maps rating: 4.7 (123)',
-      'Kestrel & Finch · 4.7 (123) · Design agency · Open until 6 PM · (555) 201-7788 · Website Directions',
+      'Kestrel & Finch · 4.7 (123) · Design agency · Open until 6 PM · (555) 201-7788 · Sitio web Cómo llegar',
       'Recent local news: The Daily Kestrel & Finch open a second bakery 3 hours ago',
     ].join('\n'),
   });

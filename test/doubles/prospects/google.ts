@@ -1,5 +1,6 @@
 // A stand-in for Google, to be used with a browser: Maps, whose list grows while scrolling, and the news.
-// Users who search too fast, or come from Europe for the first time, are redirected.
+// Users who search too fast, or come from Europe for the first time, are redirected. The buttons are in Spanish,
+// like those of everybody whose browser is.
 
 import { html } from '../reddit/markup.ts';
 import { newsPage, type Result } from '../search.ts';
@@ -63,5 +64,5 @@ function card({ name, domain, elsewhere, category, rating, phone }: Company, ind
   return html`<div class="Nv2PK"><div jsaction="mouseover:pane.x">
     <a class="hfpxzc" aria-label="${name}" href="/maps/place/${encodeURIComponent(name)}/data=!4m7"></a></div>
     <span>${name}</span><span>${rating}</span><span>${category}</span><span>Open until 6 PM${phone && ` · ${phone}`}</span>
-    ${href && html`<a data-value="Website" href="${href}">Website</a>`} <a data-value="Directions" href="#">Directions</a></div>`;
+    ${href && html`<a data-value="Sitio web" href="${href}">Sitio web</a>`} <a data-value="Cómo llegar" href="#">Cómo llegar</a></div>`;
 }

@@ -74,6 +74,19 @@ test('stopped and unconfirmed e-mails are recognised, whatever text described th
   expect(store.holdOn('di@pots.example', 'another')).toMatchObject({ reason });
 });
 
+test('businesses on Google Maps that an earlier version took for ones without a web site are looked at again', () => {
+  const folder = temporaryFolder();
+  const store = temporaryEmails(folder);
+  const keys = ['gmaps:kestrel', 'gmaps:formwerk', 'domain:pots.example'];
+  const outcomes = () => keys.map((key) => store.wasEvaluated('a', key));
+  for (const key of keys) store.markEvaluated('a', key, key === 'gmaps:formwerk' ? 'low_score' : 'no_domain');
+  store.close();
+  expect(outcomes()).toEqual(['no_domain', 'low_score', 'no_domain']);
+  store.getDb().exec(`UPDATE evaluated SET any_language = 0`);
+  store.close();
+  expect(outcomes()).toEqual([null, 'low_score', 'no_domain']);
+});
+
 test('an e-mail that was being sent when the application ended is not sent again automatically', () => {
   const folder = temporaryFolder();
   const ended = temporaryEmails(folder);
