@@ -14,6 +14,8 @@ test.each([
   'Send it to 0x52908400098527886E0F7030069857D2E4169EE7.',
   'Otto is on Telegram.',
   'Go to otto tools d0t com.',
+  'Schau mal auf ottotools punkt de vorbei.',
+  'Mira en ottotools punto com.',
   'Go to ottotools dotcom.',
   'Go to o t t o t o o l s [dot] c o m',
   'Go to ottotools. com today.',
@@ -51,6 +53,10 @@ test.each([
   'Ours begins with "Hi {{first_name}}," and they answer.',
   'Keep it under 50 words.',
   'そう思いました。Tarvoでは、すぐに届きます。',
+  'Desde mi punto de vista, un punto de venta en el barrio es el mejor punto de encuentro.',
+  'De mon point de vue, un point de vente au marché suffit.',
+  'A questo punto io chiuderei, e a quel punto com’è andata lo sai.',
+  'An dem Punkt de facto schon verloren.',
 ])('%j may be published', (text) => {
   expect(isBlocked(text)).toBe(false);
 });
