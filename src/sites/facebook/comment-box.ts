@@ -49,14 +49,25 @@ export async function submit(page: Page, box: Editor, release: () => Promise<voi
 function findBox(dom: Dom, places: string[]): HTMLElement | undefined {
   const labelOf = (box: Element) =>
     `${box.getAttribute('aria-label')} ${box.getAttribute('aria-placeholder')}`;
+  const commentLinks = dom.findAll('[role="article"] a[href*="comment_id="]');
+  /** Comments are articles with an address of their own, mostly inside the article of their post. */
+  const isInComment = (box: Element) => {
+    const article = box.closest('[role="article"]');
+    const isComment = commentLinks.some((link) => link.closest('[role="article"]') === article);
+    return article !== null && (isComment || article.parentElement?.closest('[role="article"]') != null);
+  };
   const boxesIn = (root: ParentNode) =>
     dom
       .findAll('div[contenteditable="true"]', root)
-      .filter((box) => !/message|\breply\b/i.test(labelOf(box)) && dom.isVisible(box));
+      .filter((box) => !isInComment(box) && !/message|\breply\b/i.test(labelOf(box)) && dom.isVisible(box));
   const place = places.map((selector) => dom.find(selector)).find((element) => element !== null);
   const boxes = place ? boxesIn(place) : [];
   const isComposer = (box: Element) => box.matches('[role="textbox"], [data-lexical-editor="true"]');
+  /** A box for answers is named after the person who gets them. */
+  const names = commentLinks.map(dom.textOf).filter((name) => name.length > 3);
+  const isForAll = (box: Element) => !names.some((name) => labelOf(box).includes(name));
   return (
+    boxes.find((box) => isComposer(box) && isForAll(box)) ??
     boxes.find(isComposer) ??
     boxes[0] ??
     // Outside of the post, a box counts only if it says that it is for comments.
