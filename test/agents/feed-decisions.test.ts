@@ -14,7 +14,7 @@ import { loadState as loadLinkedInPosts } from '../../src/agents/linkedin-post/s
 import { loadState as loadRedditMessages } from '../../src/agents/reddit-dm/state.ts';
 import { loadState as loadThreadsState } from '../../src/agents/threads/state.ts';
 import { writeReply as writeOnThreads } from '../../src/agents/threads/writing-replies.ts';
-import { charLimit, countedLength } from '../../src/agents/x/post-length.ts';
+import { charLimit, countedLength, inCharacters } from '../../src/agents/x/post-length.ts';
 import { loadState } from '../../src/agents/x/state.ts';
 import { writePosts } from '../../src/agents/x/writing-posts.ts';
 import { writeReply as writeOnX } from '../../src/agents/x/writing-replies.ts';
@@ -102,6 +102,15 @@ test('X counts every link as 23 characters, and Premium accounts get slightly mo
   expect(countedLength(`${'a'.repeat(250)} ${link}`, link)).toBe(274);
   expect(countedLength('a'.repeat(250), link)).toBe(250);
   expect([charLimit(), charLimit({ twitterPremium: true })]).toEqual([280, 400]);
+});
+
+test.each([
+  ['Knives, and how to keep them sharp', 250],
+  ['Ножи и как их точить 🔪', 250],
+  ['青山刃物製作所の包丁。Shop: Osaka', 125],
+  ['', 250],
+])('250 characters on X are for a text like %j %i', (sample, characters) => {
+  expect(inCharacters(250, sample)).toBe(characters);
 });
 
 test.each([

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { botchedParts, hasSecurityThreat, outgoingViolations } from '../../src/generation/generation.ts';
+import {
+  botchedParts,
+  hasSecurityThreat,
+  isRepeated,
+  outgoingViolations,
+} from '../../src/generation/generation.ts';
 
 const OWN = ['Invoices in a minute: tarvo.ai', 'r/SaaS', 'growth'];
 const POST =
@@ -176,6 +181,15 @@ test.each([
 ])('%j is in a requested language: %s', (text, told, answered) => {
   expect(botchedParts(text, { answered, own: OWN, told })).toEqual([]);
   expect(botchedParts(text, { answered, own: OWN })).toHaveLength(1);
+});
+
+test.each([
+  ['Thank you very much!', false],
+  ['参考になりました、ありがとうございます。', false],
+  ['Sharpen it once a week, that is enough.', true],
+  ['包丁は研ぎ方で寿命が変わります。週に一度で十分です。', true],
+])('%j may not be sent twice: %s', (text, isSo) => {
+  expect(isRepeated(text, ['Something else.', text])).toBe(isSo);
 });
 
 test.each([

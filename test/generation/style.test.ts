@@ -5,6 +5,7 @@ import {
   styleRetryInstruction,
   validateReplyStyle,
 } from '../../src/generation/generation.ts';
+import { lengthOnX } from '../../src/shared/shared.ts';
 
 test.each([
   ['A word—another', 'A word, another'],
@@ -42,6 +43,11 @@ test.each([
 ])('tone "$tone" gives $violations', ({ tone, text, violations }) => {
   const check = validateReplyStyle(text, tone, LIMITS);
   expect(check).toMatchObject({ ok: violations.length === 0, violations });
+});
+
+test('a text that is too long for a site is measured in its own characters', () => {
+  const { violations } = validateReplyStyle('包丁'.repeat(90), '', { maxChars: 240, lengthOf: lengthOnX });
+  expect(violations).toEqual(['it has 180 characters, maximum 120']);
 });
 
 test('the request for a rewrite lists every violation', () => {

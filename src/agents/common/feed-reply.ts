@@ -24,13 +24,18 @@ import { introduction } from './styled-text.ts';
 import type { Writing } from './work.ts';
 
 /**
- * The system prompt for a reply. `wishes` are the site's own rules, `facts` what else the model should know.
+ * The system prompt for a reply. `wishes` are the site's own rules, `facts` what else the model should know,
+ * `maxChars` is the length to ask for.
  */
 export function replyInstructions(
   { persona, config, memoryFile }: Pick<Writing<FeedConfig>, 'persona' | 'config' | 'memoryFile'>,
   platform: 'twitter' | 'threads',
   occasion: Occasion,
-  { wishes = [], facts = [] }: { wishes?: string[]; facts?: string[] } = {},
+  {
+    wishes = [],
+    facts = [],
+    maxChars = 240,
+  }: { wishes?: string[]; facts?: string[]; maxChars?: number } = {},
 ): string {
   const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
   const isOwn = isOnOwnPost(config);
@@ -39,7 +44,7 @@ export function replyInstructions(
     '',
     `Tone: ${buildToneLine(replyTone)} Respectful always. Disagree with ideas, not people.`,
     `Your goal for this reply: ${buildGoalLine(agentGoal)}`,
-    'Format: one or two short sentences, at most 240 characters. Lower case is fine. No semicolons, no lists, no hashtags, and no links unless one is asked for below.',
+    `Format: one or two short sentences, at most ${maxChars} characters. Lower case is fine. No semicolons, no lists, no hashtags, and no links unless one is asked for below.`,
     'Never open with nothing but approval, such as "100%" or "fascinating"; a brief, specific acknowledgement is fine when the tone calls for it. Do not restate what they said.',
     ...wishes,
     isOwn ? OWN_REPLY_ENVELOPE_RULE : REPLY_ENVELOPE_RULE,

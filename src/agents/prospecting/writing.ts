@@ -201,7 +201,7 @@ export function overusedPhrases(text: string): string[] {
 
 /** Faults that make people archive a message, as far as the text alone shows them. */
 function flawsOf(text: string, config: Style, maxChars: number): string[] {
-  const words = text.split(/\s+/).length;
+  const words = countWords(text);
   // The signature is the user's own wording, so it is not checked.
   const written = text.replace(config.dmSignature.trim(), () => '');
   return [

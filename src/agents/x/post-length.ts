@@ -24,3 +24,12 @@ export function countedLength(text: string, link?: string): number {
   const length = lengthOnX(text);
   return link && text.includes(link) ? length - lengthOnX(link) + LINK_LENGTH : length;
 }
+
+/**
+ * What a length on the site means in characters of the language of `sample`: Chinese, Japanese and Korean ones
+ * count as two there, which models do not know.
+ */
+export function inCharacters(length: number, sample: string): number {
+  const isWide = countedLength(sample) > 1.3 * sample.length;
+  return isWide ? Math.floor(length / 2) : length;
+}

@@ -27,7 +27,7 @@ import {
   wholeSentences,
   writeUsable,
 } from '../common/common.ts';
-import { charLimit, countedLength, LINK_RESERVE, targetLimit } from './post-length.ts';
+import { charLimit, countedLength, inCharacters, LINK_RESERVE, targetLimit } from './post-length.ts';
 
 const TOKENS_PER_VERSION = 130;
 const MORE_TOKENS = 120;
@@ -44,7 +44,8 @@ export async function writePosts(
   resetLlmStats(config);
   const link = linkOf(subject, config);
   const max = charLimit(config) - (link ? LINK_RESERVE : 0);
-  const wanted = Math.min(targetLimit(config), max);
+  const language = `${work.persona.bio} ${subject.topic ?? ''}`;
+  const wanted = inCharacters(Math.min(targetLimit(config), max), language);
   const messages = subject.changes
     ? aboutChanges(work, subject.changes, wanted, versions)
     : aboutTopic(work, subject, { wanted, versions, link });
@@ -53,7 +54,7 @@ export async function writePosts(
     const answer = await chat(question, config, options);
     const posts: string[] = [];
     for (const text of versions > 1 ? readVersions(answer, versions) : [answer]) {
-      posts.push(await fit(work, plainText(text), max, wanted));
+      posts.push(await fit(work, plainText(text), max));
     }
     return posts;
   };
@@ -72,14 +73,10 @@ function withLink(post: string, link: string | undefined, config: XConfig): stri
 }
 
 /** Shortens a text to the limit. Empty if that fails, since a post is never cut inside a sentence. */
-async function fit(
-  { chat, config }: Writing<XConfig>,
-  text: string,
-  max: number,
-  wanted: number,
-): Promise<string> {
+async function fit({ chat, config }: Writing<XConfig>, text: string, max: number): Promise<string> {
   const length = countedLength(text);
   if (length <= max) return text;
+  const wanted = inCharacters(Math.min(targetLimit(config), max), text);
   const messages: ChatMessage[] = [
     {
       role: 'system',
@@ -87,7 +84,7 @@ async function fit(
     },
     {
       role: 'user',
-      content: `This post has ${length} characters, which is too long:\n"${text}"\n\nRewrite it in at most ${wanted} characters.`,
+      content: `This post has ${inCharacters(length, text)} characters, which is too long:\n"${text}"\n\nRewrite it in at most ${wanted} characters.`,
     },
   ];
   let shorter = '';

@@ -18,7 +18,7 @@ import {
   writeEnveloped,
 } from '../common/common.ts';
 import { ownPostRules } from '../own-posts/prompt.ts';
-import { countedLength } from './post-length.ts';
+import { countedLength, inCharacters } from './post-length.ts';
 
 const LIMITS = { maxChars: 240, maxSentences: 2, lengthOf: (text: string) => countedLength(text) };
 
@@ -40,6 +40,7 @@ export async function writeReply(work: Writing<XConfig>, occasion: Occasion): Pr
   const instructions = replyInstructions(own, 'twitter', occasion, {
     wishes: relationshipSelection ? [...WISHES, BEFORE_A_MESSAGE] : WISHES,
     facts: ownedPostContext ? [] : newsOf(memoryFile),
+    maxChars: inCharacters(LIMITS.maxChars, occasion.text),
   });
   const messages: ChatMessage[] = [
     { role: 'system', content: instructions + ownPostRules(ownedPostContext) },

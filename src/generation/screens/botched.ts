@@ -78,8 +78,17 @@ const LONGEST_END = 200;
 const BREAKS_OFF =
   /(?:(?:\S+[^\S\n]+){8}\S*[,(]|(?:\S+[^\S\n]+){4}(?:the|and|their|our|your|(?<!na )und|pero))\s*$/i;
 
-const RUN = 5;
-const MIN_COPIED = 8;
+/** The lengths of phrases, in words. Shorter texts may always be repeated, such as "Thank you very much!". */
+const SPACED = { run: 5, minCopied: 8, minRepeated: 5 };
+/** The same in characters, for scripts without spaces between words. Polite phrases alone have up to 19. */
+const UNSPACED = { run: 10, minCopied: 20, minRepeated: 20 };
+const CHARACTER = '[\\p{L}&&[\\p{scx=Hani}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Thai}]]';
+const WORD = new RegExp(`${CHARACTER}|[[\\p{L}\\p{N}]--${CHARACTER}]+`, 'gv');
+const IS_UNSPACED = new RegExp(CHARACTER, 'v');
+/** The beginning of a text shows whether it is copied, and comparing more of it would be slow. */
+const COMPARED_CHARS = 10_000;
+
+const lengthsFor = (text: string) => (IS_UNSPACED.test(text) ? UNSPACED : SPACED);
 
 /** The largest share of a text that may be copied from the other person. Real answers add something. */
 const MAX_COPIED = 0.8;
@@ -88,21 +97,21 @@ const MAX_COPIED = 0.8;
  * each time.
  */
 const MAX_REPEATED = 0.95;
-/** Shorter texts may always be repeated, such as "Thank you very much!". */
-const MIN_REPEATED = 5;
 
 /** Whether the text largely repeats an earlier one, so that it cannot be a real answer. */
 export function isRepeated(text: string, earlier: string[]): boolean {
   const words = wordsOf(text);
-  if (words.length < MIN_REPEATED) return false;
-  const runs = words.length < MIN_COPIED ? [` ${words.join(' ')} `] : runsOf(text);
+  const { minRepeated, minCopied } = lengthsFor(text);
+  if (words.length < minRepeated) return false;
+  const runs = words.length < minCopied ? [` ${words.join(' ')} `] : runsOf(text);
   return earlier.some((one) => areIn(runs, one, MAX_REPEATED));
 }
 
 function runsOf(text: string): string[] {
-  const words = wordsOf(text);
-  if (words.length < MIN_COPIED) return [];
-  return words.slice(RUN - 1).map((_, start) => ` ${words.slice(start, start + RUN).join(' ')} `);
+  const words = wordsOf(text.slice(0, COMPARED_CHARS));
+  const { run, minCopied } = lengthsFor(text);
+  if (words.length < minCopied) return [];
+  return words.slice(run - 1).map((_, start) => ` ${words.slice(start, start + run).join(' ')} `);
 }
 
 /**
@@ -115,7 +124,7 @@ function areIn(runs: string[], told: string, share: number): boolean {
   return runs.length > 0 && runs.every((run) => all.includes(run) || --left > 0);
 }
 
-const wordsOf = (text: string) => plain(text).match(/[\p{L}\p{N}]+/gu) ?? [];
+const wordsOf = (text: string) => plain(text).match(WORD) ?? [];
 const plain = (text: string) => withoutAccents(text).toLowerCase();
 
 /** Fewer letters of another script are just a name or a smiley. */

@@ -54,7 +54,9 @@ export function validateReplyStyle(
   hold(words, 'words', maxWords);
   hold(sentences, 'sentences', maxSentences);
   hold(lines, 'lines', maxLines);
-  hold(lengthOf(reply), 'characters', maxChars);
+  // In characters of the text, since models do not know that a site counts some of them twice.
+  const room = maxChars === undefined ? undefined : Math.floor((maxChars * reply.length) / lengthOf(reply));
+  hold(reply.length, 'characters', room);
   return { ok: violations.length === 0, violations, constraints, words, sentences, lines };
 }
 
