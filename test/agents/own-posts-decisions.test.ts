@@ -174,7 +174,8 @@ test('a reply is answered if its own page shows it right below the post, without
   expect(look(post, reply, other)).toEqual({ kind: 'ok', ownerReplied: false, author: 'bob' });
   expect(look(post, reply, other, row('ada', 4, ['bob']))).toMatchObject({ ownerReplied: true });
   expect(look(post, reply, row('ada', 4, ['cid']))).toMatchObject({ ownerReplied: false });
-  expect(look(post, other, reply)).toEqual({ kind: 'failed', reason: 'parent_unverified' });
+  expect(look(post, other, reply)).toEqual({ kind: 'nested' });
+  expect(look(reply)).toEqual({ kind: 'failed', reason: 'parent_unverified' });
   expect(look(post, other)).toEqual({ kind: 'failed', reason: 'reply_not_found' });
 });
 

@@ -145,6 +145,41 @@ test('two agents that watch the same posts give each person only one answer', as
   expect(watch.prompts).toHaveLength(2);
 });
 
+test('whoever asks below two posts gets an answer below each', async () => {
+  const { site, answered } = begin(
+    'x',
+    `
+- ada, 5h ago: Freelancers lose more money to politeness than to bad clients.
+  - pia, 4h ago: What do you write when the second reminder stays without an answer?
+- ada, 3h ago: A reminder is not rude.
+  - pia, 2h ago: Then why does it still feel rude to me after all these years?
+`,
+  );
+  await watchPosts(site).check();
+  expect(answered().map(({ to }) => to)).toEqual(['pia', 'pia']);
+});
+
+test('people who write back to the user do not keep the others from an answer', async () => {
+  const talks = [1, 2, 3, 4, 5].map(
+    (number) => `
+  - fan${number}, 4h ago: I had exactly this with client number ${number}, it was awful.
+    - ada, 3h ago: That sounds familiar.
+      - fan${number}, 2h ago: And would you work for client number ${number} again, after all that?`,
+  );
+  const { site, answered } = begin(
+    'threads',
+    `
+- ada, 5h ago: Freelancers lose more money to politeness than to bad clients.${talks.join('')}
+  - otto, 1h ago: What do you write then?
+`,
+  );
+  const watch = watchPosts(site);
+  await watch.check();
+  await setTimeout(20 * 60_000);
+  await watch.check();
+  expect(answered().map(({ to }) => to)).toEqual(['otto']);
+});
+
 test('the agent does not answer where the user has, even among many answers', async () => {
   const { site, feed, by, answered } = begin('x');
   for (const place of Array(30).keys()) feed.post(`p${place}`, `Place ${place}, hello.`, by('otto').id);

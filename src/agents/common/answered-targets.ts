@@ -3,7 +3,9 @@
 import type { PublishItem } from '../../engine/engine.ts';
 import {
   DAY,
+  type DraftContext,
   type Iso,
+  type Ms,
   type StateLogEntry,
   type ThreadNode,
   type ThreadsState,
@@ -15,6 +17,10 @@ const REPLIED_KEPT_MS = 30 * DAY;
 /** How long the author of an answered post is left alone. */
 export const ANSWERED_PERSON_REST_MS = 7 * DAY;
 const QUOTED_LENGTH = 1000;
+
+/** Only strangers are left alone. People who write below the user's own posts get an answer. */
+export const personRestFor = ({ sourceType }: DraftContext): Ms =>
+  sourceType === 'owned-post-reply' ? 0 : ANSWERED_PERSON_REST_MS;
 
 type Shared = Exclude<keyof XState & keyof ThreadsState, 'date' | 'securityThreats' | Research>;
 type Research = 'postedCommitShas' | 'recentResearchUrls' | 'recentResearchTitles';

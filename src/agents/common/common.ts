@@ -10,6 +10,7 @@ export {
   aboutReply,
   feedState,
   forgetPerson,
+  personRestFor,
   recordTarget,
 } from './answered-targets.ts';
 export { type Answering, answerTargets } from './answering.ts';

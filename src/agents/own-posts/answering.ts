@@ -158,8 +158,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
 
   function passOver(watch: Watch, post: OwnedPostRecord, reply: Candidate): void {
     settle(watch, post, reply, 'not_queued');
-    const why = 'already queued, already answered, or this account replied to them in the last 7 days';
-    say(watch.agent, `Skipped @${reply.author}: ${why}.`);
+    say(watch.agent, `Skipped @${reply.author}: already queued or already answered.`);
   }
 
   /** Whether another answer is allowed. Checked before a page is loaded for the reply. */
@@ -195,7 +194,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     });
     if (seen.kind === 'ok' && !seen.ownerReplied) return true;
     if (seen.kind === 'ok') recordOwnAnswer(watch, post, reply);
-    else if (seen.kind === 'unavailable') settle(watch, post, reply, 'unavailable');
+    else if (seen.kind === 'unavailable' || seen.kind === 'nested') settle(watch, post, reply, seen.kind);
     else {
       const reason = `could not confirm it answers your post and is unanswered (${seen.reason})`;
       say(watch.agent, `Left @${author}'s reply for later: ${reason}.`);

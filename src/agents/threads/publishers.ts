@@ -4,17 +4,17 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { DraftContext, ThreadsConfig } from '../../shared/shared.ts';
 import { ownPosts, threads } from '../../sites/sites.ts';
-import { ANSWERED_PERSON_REST_MS, aboutPost, aboutReply, postMemory } from '../common/common.ts';
+import { aboutPost, aboutReply, personRestFor, postMemory } from '../common/common.ts';
 import { isForOwnPost } from '../own-posts/last-look.ts';
 import { recordTarget, type State } from './state.ts';
 
-/** Each post gets one reply, and each author one a week. */
+/** Each post gets one reply, and each stranger one a week. */
 export const ANSWERS = {
   site: 'threads',
-  answers: ({ postUrl, author }: DraftContext) => ({
-    target: threads.postId(postUrl),
-    person: author,
-    personRest: ANSWERED_PERSON_REST_MS,
+  answers: (context: DraftContext) => ({
+    target: threads.postId(context.postUrl),
+    person: context.author,
+    personRest: personRestFor(context),
   }),
 } as const;
 

@@ -7,13 +7,13 @@ import { stripEmDashes } from '../../generation/generation.ts';
 import { type DraftContext, normHandle, type XConfig } from '../../shared/shared.ts';
 import { type Outgoing, ownPosts, type PublishingError, SendError, x } from '../../sites/sites.ts';
 import {
-  ANSWERED_PERSON_REST_MS,
   aboutPost,
   aboutReply,
   forgetPerson,
   hasSecurityThreat,
   isSensitiveTopic,
   meteredPage,
+  personRestFor,
   postMemory,
   say,
 } from '../common/common.ts';
@@ -28,13 +28,13 @@ export interface Gates {
   preparing: ReplyGate;
 }
 
-/** Each post gets one reply, and each author one a week. */
+/** Each post gets one reply, and each stranger one a week. */
 export const ANSWERS = {
   site: 'twitter',
   answers: (context: DraftContext) => ({
     target: x.statusId(context.tweetUrl ?? ''),
     person: authorOf(context),
-    personRest: ANSWERED_PERSON_REST_MS,
+    personRest: personRestFor(context),
   }),
 } as const;
 

@@ -38,6 +38,8 @@ export type ConversationOutcome =
 
 export type ReplyThreadOutcome =
   | { kind: 'ok'; ownerReplied: boolean; author: string }
+  /** It answers another reply, not the post. */
+  | { kind: 'nested' }
   | { kind: 'unavailable' }
   | { kind: 'failed'; reason: string };
 
@@ -108,7 +110,9 @@ export function interpretReplyThread(
   const focal = rows.findIndex(({ id }) => id === replyId);
   if (focal < 0 && read.unavailable) return { kind: 'unavailable' };
   if (focal < 0) return { kind: 'failed', reason: rows.length > 0 ? 'reply_not_found' : 'no_rows' };
-  if (rows[focal - 1]?.id !== postId) return { kind: 'failed', reason: 'parent_unverified' };
+  const parent = rows[focal - 1]?.id;
+  if (!parent) return { kind: 'failed', reason: 'parent_unverified' };
+  if (parent !== postId) return { kind: 'nested' };
   const { author } = rows[focal];
   const ownerReplied = rows
     .slice(focal + 1)

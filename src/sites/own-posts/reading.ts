@@ -25,8 +25,12 @@ export type ProfileRead = { kind: 'ok'; rows: PostRow[] } | { kind: 'failed'; re
 /** Answers and older posts further down are loaded only when the page is scrolled. */
 const SCROLL_PIXELS = 1400;
 const MAX_WAITS = 10;
-/** How often to scroll in search of the user's own answer, which can be among many others. */
-export const MAX_LOOKS = 6;
+/** How often to look for the user's own answer, which can be among many others. */
+const MAX_LOOKS = 6;
+/** Enough for some 400 replies. */
+const MAX_LOOKS_FOR_ALL = 40;
+/** A slow site shows nothing new for a moment, although there is more. */
+const LOOKS_WITHOUT_NEWS = 2;
 const MAX_SCROLLS = 5;
 
 const readers = { twitter: readXRows, threads: readThreadsRows };
@@ -72,7 +76,7 @@ export async function scanConversation(
   return { isAnswered: false, isWhole, postedAt };
 }
 
-/** Reads the page at least twice while scrolling, and up to `max` times as long as new rows appear. */
+/** Reads the page while scrolling, up to `max` times as long as new rows appear. */
 async function readAlong(page: Page, site: OwnPostSite, url: string, max = 2): Promise<PageRead[]> {
   const read = readers[site];
   await openPage(page, site, url);
@@ -86,12 +90,12 @@ async function readAlong(page: Page, site: OwnPostSite, url: string, max = 2): P
   }
   const reads = [first];
   const known = new Set(reads[0].rows.map(({ url }) => url));
-  for (let isMore = true; isMore && reads.length < max; ) {
+  for (let idle = 0; idle < LOOKS_WITHOUT_NEWS && reads.length < max; ) {
     await actOnPage(page, scrollOn, SCROLL_PIXELS);
     await pause(2000);
     const next = await read(page);
     reads.push(next);
-    isMore = next.rows.some(({ url }) => !known.has(url));
+    idle = next.rows.some(({ url }) => !known.has(url)) ? 0 : idle + 1;
     for (const { url } of next.rows) known.add(url);
   }
   return reads;
@@ -120,7 +124,7 @@ export function inspectOwnedPost(
   { platform, postUrl, postId, account }: OwnedPostRecord,
 ): Promise<ConversationOutcome> {
   return orFailed(async () => {
-    const read = await readConversation(page, platform, postUrl);
+    const read = await readConversation(page, platform, postUrl, MAX_LOOKS_FOR_ALL);
     return interpretConversation(platform, read, { postId, ownHandle: account });
   });
 }
