@@ -77,7 +77,7 @@ export function createDraftCycle(services: CycleServices) {
     log('Review mode: finding something to draft...');
     // The run works on a hidden page, so that the user keeps the one they are looking at.
     browser.setTaskVisible(false);
-    const { emit, shouldStop } = options;
+    const { emit, shouldStop, onModelCall } = options;
     return authors.employ(
       agent,
       async (author) => {
@@ -92,7 +92,7 @@ export function createDraftCycle(services: CycleServices) {
         else log(`${stored} ${kindOf(agent)} draft${plural(stored)} saved for review.`);
         return stored === 0 ? { drafts: 0 } : { drafts: stored, atCap: waiting + stored >= cap };
       },
-      { emit, shouldStop },
+      { emit, shouldStop, onModelCall },
     );
   };
 

@@ -20,17 +20,21 @@ import {
 import type { Host } from '../store/store.ts';
 import type { AgentModule, UnfinishedTask } from './contract/module.ts';
 import type { RunOptions } from './contract/run-options.ts';
-import type { Work, WorkDesk } from './contract/work.ts';
+import type { Work, WorkDesk, WorkOptions } from './contract/work.ts';
 import { jitterMs, skipReason } from './humanlike-timing.ts';
 import { usedUpQuota } from './quota.ts';
-import type { RunReport } from './run-report.ts';
+import { QUEUE_FULL, type RunReport, recordModelCall } from './run-report.ts';
 import type { SharedPage } from './turn.ts';
 
 /** A run of an agent that only writes drafts. It opens the page itself if it needs one. */
 export type RunDraftCycle = (
   agentId: string,
   agent: Agent,
-  options: { emit: EmitAgentEvent; shouldStop(): boolean; browser: SharedPage },
+  options: Pick<WorkOptions, 'onModelCall'> & {
+    emit: EmitAgentEvent;
+    shouldStop(): boolean;
+    browser: SharedPage;
+  },
 ) => Promise<{ drafts?: number; atCap?: boolean; skipped?: string }>;
 
 /** How quickly a waiting run notices that it was cancelled. */
@@ -72,9 +76,11 @@ export function createCycle(host: Host, services: CycleServices) {
     if (services.testHang && !host.packaged) await hang(services.testHang, log);
 
     if (!options.force) {
-      const reason = skipReason(agent) ?? fullQueue(cycle);
+      const skipped = skipReason(agent);
+      const reason = skipped ?? fullQueue(cycle);
       if (reason) {
         cycle.report.blockReason = reason;
+        if (skipped) cycle.report.isSkipped = true;
         return log('info', reason);
       }
       const jitter = jitterMs(agent);
@@ -141,10 +147,11 @@ export function createCycle(host: Host, services: CycleServices) {
   }
 
   async function draft({ agent, options, emit, report, shouldStop, browser }: Cycle): Promise<void> {
-    const result = await services.runDraftCycle(agent.id, agent, { emit, shouldStop, browser });
+    const onModelCall = (failure?: unknown) => recordModelCall(report, failure);
+    const result = await services.runDraftCycle(agent.id, agent, { emit, shouldStop, browser, onModelCall });
     const { drafts, atCap, skipped } = result;
     report.drafts += Number(drafts) || 0;
-    if (skipped === 'cap') report.blockReason = 'Its review queue was full. Review some drafts first.';
+    if (skipped === 'cap') report.blockReason = QUEUE_FULL;
     host.trackEvent('draft_run_completed', {
       agent_id: agent.id,
       platform: agent.platform,
@@ -172,7 +179,15 @@ export function createCycle(host: Host, services: CycleServices) {
     const onStall = (label: string) =>
       emit('log', { level: 'warn', msg: `Browser slow/unresponsive (${label}).`, stall: true });
     const forbids = () => (shouldStop() ? STOPPED : undefined);
-    const work = services.workFor(agent, { options, emit, shouldStop, trigger: 'run', forbids, onStall });
+    const work = services.workFor(agent, {
+      options,
+      emit,
+      shouldStop,
+      trigger: 'run',
+      forbids,
+      onStall,
+      onModelCall: (failure) => recordModelCall(report, failure),
+    });
     const keepForReview: Work['keepForReview'] = (draft) => {
       const isKept = work.keepForReview?.(draft) ?? false;
       if (isKept) report.drafts++;

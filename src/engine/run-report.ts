@@ -8,9 +8,11 @@ import {
   type EventName,
   type EventPayload,
   friendlyRunError,
+  messageOf,
   type RunOutcome,
   type RunResult,
   several,
+  type WayOut,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
@@ -25,8 +27,16 @@ export interface RunReport {
   /** The daily allowance of the hosted model is used up. */
   modelUsedUp: boolean;
   failure?: { error: unknown; message: string };
+  /** How many questions the agent's language model has answered. */
+  answers: number;
+  /** Why the last question got no answer; undefined if it got one. */
+  modelFailure?: unknown;
   /** Why the agent did not search at all, or wrote nothing for what it found. */
   blockReason?: string;
+  /** Where the user ends that, if nobody else can. */
+  wayOut?: WayOut;
+  /** The run only kept a pause. This says nothing about the agent, so its card stays as it is. */
+  isSkipped?: true;
 }
 
 export const emptyReport = (): RunReport => ({
@@ -37,7 +47,14 @@ export const emptyReport = (): RunReport => ({
   loggedOut: false,
   rateLimited: false,
   modelUsedUp: false,
+  answers: 0,
 });
+
+/** Counts a question to the agent's language model; `failure` is the error if it was not answered. */
+export function recordModelCall(report: RunReport, failure?: unknown): void {
+  if (failure === undefined) report.answers++;
+  report.modelFailure = failure;
+}
 
 export interface Reporting {
   agentId: string;
@@ -62,13 +79,16 @@ export function createEmit(
   function receive({ event, data }: AgentEvent): void {
     if (event === 'yield') {
       // The agent is searching now, so reasons to wait that were reported before no longer apply.
-      if (!report.found) report.blockReason = undefined;
+      if (!report.found && !report.wayOut) report.blockReason = undefined;
       report.found = {
         scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
         filtered: (report.found?.filtered ?? 0) + (Number(data.filtered) || 0),
       };
     } else if (event === 'held-back') {
+      // What the user has to end matters more than what it leads to.
+      if (report.wayOut && !data.wayOut) return;
       report.blockReason = data.reason;
+      report.wayOut = data.wayOut;
     } else if (event === 'log') {
       host.sendLog({ ...data, agentId, runId });
     } else if (event === 'status') {
@@ -115,32 +135,52 @@ export interface RunWords {
   note: string;
 }
 
-/** Undefined when the agent searched and found nothing. */
+/** Undefined when the agent searched, and its model found nothing that fits. */
 export function wordsFor(
   report: RunReport,
   end: { killed: boolean; stopped: boolean },
 ): RunWords | undefined {
-  const { drafts, blockReason, found, failure } = report;
+  const { drafts, found, failure } = report;
   const outcome = outcomeOf(report, end);
   if (outcome === 'failed') return { summary: 'Run failed', note: friendlyRunError(failure?.message ?? '') };
-  if (outcome === 'completed' && drafts > 0) {
+  if (outcome === 'completed') {
     const what = several(drafts, 'draft');
-    return { summary: `Wrote ${what}`, note: `The agent wrote ${what} for you to review.` };
+    return drafts > 0
+      ? { summary: `Wrote ${what}`, note: `The agent wrote ${what} for you to review.` }
+      : undefined;
   }
-  const note = WHY[outcome] ?? blockReason;
-  return note ? { summary: blockReason && found ? 'Wrote nothing' : 'Did not look', note } : undefined;
+  const note = WHY[outcome] ?? whyNothing(report);
+  return note === NOTHING_NEW ? undefined : { summary: found ? 'Wrote nothing' : 'Did not look', note };
 }
 
 export const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';
+export const QUEUE_FULL = 'Its review queue was full. Review some drafts first.';
+
+/** Why a run that ended normally has no result. All agents leave this sentence to this function. */
+function whyNothing({ blockReason, modelFailure, found, answers }: RunReport): string {
+  if (blockReason) return blockReason;
+  if (modelFailure !== undefined) return `The language model gave no answer: ${messageOf(modelFailure)}`;
+  if (!found) return answers > 0 ? 'The language model wrote nothing that can be used.' : UNEXPLAINED;
+  if (found.scraped === 0) return 'The site showed nothing that the agent could read.';
+  return answers > 0 ? NOTHING_NEW : 'Whatever it read was known already, or is ruled out by its settings.';
+}
+
+const UNEXPLAINED = 'The run ended without a result. Its log tells what it did.';
+
+/** What the agent's card says about its last run. */
+export type CardReasons = Pick<Agent, 'idleReason' | 'breakReason' | 'wayOut'>;
+
+export const reasonsOnCard = ({ idleReason, breakReason, wayOut }: CardReasons = {}): CardReasons => ({
+  idleReason,
+  breakReason,
+  wayOut,
+});
 
 /**
  * Why the run was interrupted, or had no result, for the agent's card. A missing login is shown in a banner
  * instead.
  */
-export function reasonsOf(
-  report: RunReport,
-  end: { killed: boolean; stopped: boolean },
-): Pick<Agent, 'idleReason' | 'breakReason'> {
+export function reasonsOf(report: RunReport, end: { killed: boolean; stopped: boolean }): CardReasons {
   const { posts, replies, drafts, loggedOut } = report;
   const outcome = outcomeOf(report, end);
   const note = wordsFor(report, end)?.note;
@@ -149,6 +189,7 @@ export function reasonsOf(
   return {
     idleReason: isIdle ? (note ?? NOTHING_NEW) : undefined,
     breakReason: hasBroken ? note : undefined,
+    wayOut: isIdle && outcome === 'no_action' ? report.wayOut : undefined,
   };
 }
 

@@ -26,6 +26,7 @@ import {
   outcomeOf,
   type RunReport,
   reasonsOf,
+  reasonsOnCard,
   resultOf,
   TOOK_TOO_LONG,
   wordsFor,
@@ -204,10 +205,13 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     life.letGo();
     const how = { killed: life.killed, stopped };
     const words = wordsFor(report, how);
-    const told = reasonsOf(report, how);
+    let told = reasonsOf(report, how);
     if (isLast) {
       atWork.forgetStop(agentId);
-      tryOrLog('why a run did nothing', () => changeAgent(host.store, agentId, () => told));
+      tryOrLog('why a run did nothing', () => {
+        if (report.isSkipped) told = reasonsOnCard(findAgent(host.store, agentId));
+        else changeAgent(host.store, agentId, () => told);
+      });
       host.emit('agent-status', { agentId, running: false, stopping: false, ...told });
     }
     tryOrLog('actions on file', () => activity.persistAgentActivity(agent, context.runId, startedAt));

@@ -27,13 +27,14 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
 
   function workFor(agent: Agent, wishes: WorkOptions = {}): Work {
     const { id: agentId, platform } = agent;
-    const { options, emit, purpose, shouldStop, onStall } = wishes;
+    const { options, emit, purpose, shouldStop, onStall, onModelCall } = wishes;
     const context = buildAgentContext(agent, options);
     services.adoptStates(agent);
     const config = {
       ...(purpose ? session.withTarvoAi(context.config, purpose) : context.config),
       shouldStop,
       onStall,
+      onModelCall,
     };
     const { persona } = context;
     return {

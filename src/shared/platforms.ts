@@ -331,6 +331,18 @@ export function siteName(key: Key): string {
   return SITE_NAMES[channel as ActivityChannel] ?? channel;
 }
 
+const SITE_ADDRESSES: Partial<Record<string, string>> = {
+  x: 'https://x.com/home',
+  threads: 'https://www.threads.com/',
+  instagram: 'https://www.instagram.com/',
+  facebook: 'https://www.facebook.com/',
+  linkedin: 'https://www.linkedin.com/feed/',
+  reddit: 'https://www.reddit.com/',
+};
+
+/** The first page of the site where an agent of this kind works; empty for agents without a site. */
+export const siteAddress = (key: Key): string => SITE_ADDRESSES[platformChannel(key)] ?? '';
+
 /** The key under which an agent's lessons are stored. */
 export function normalizePlatform(key: Key): string {
   if (!key) return 'twitter';

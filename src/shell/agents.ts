@@ -53,6 +53,7 @@ export function agentRequests(
         healthReason: null,
         zeroYieldStreak: 0,
         idleReason: undefined,
+        wayOut: undefined,
         breakReason: undefined,
         // The copy is not paused, even if the original is. Otherwise texts that the user approves would wait
         // forever.

@@ -1,7 +1,8 @@
 // Small requests of the pages: opening addresses and folders, one-time flags, and the default AI settings.
 
+import { replacedAi } from '../generation/generation.ts';
 import type { Handlers } from '../shared/shared.ts';
-import type { Host } from '../store/store.ts';
+import { changeAgents, findAgent, type Host } from '../store/store.ts';
 
 export interface Desktop {
   /** Opens an address in the system's browser. Returns false when that fails. */
@@ -39,6 +40,22 @@ export function settingsRequests(host: Host, desktop: Desktop): Handlers {
     'set-default-ai'(ai) {
       store.saveDefaults({ ...store.loadDefaults(), ai });
       return { ok: true };
+    },
+    'replace-ai'({ agentId, ai }) {
+      const before = findAgent(store, agentId);
+      if (!before) return { ok: false, error: 'Agent not found' };
+      const changed = changeAgents(store, (agent) => {
+        const own = replacedAi(agent, before, ai);
+        // Whether the new model works, the next run shows.
+        return (
+          own && { ...own, ...(agent.wayOut === 'model' && { wayOut: undefined, idleReason: undefined }) }
+        );
+      });
+      const defaults = store.loadDefaults();
+      const byDefault = defaults.ai && replacedAi(defaults.ai, before, ai);
+      if (byDefault) store.saveDefaults({ ...defaults, ai: { ...defaults.ai, ...byDefault } });
+      host.broadcastCalendarUpdate({ agentsChanged: true });
+      return { ok: true, agentIds: changed.map(({ id }) => id) };
     },
     'clear-default-ai'() {
       const { ai: _removed, ...others } = store.loadDefaults();

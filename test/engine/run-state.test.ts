@@ -6,7 +6,7 @@ test('the caller of a run can ask for its state and its result', async () => {
   const [began, goOn] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const { engine: service, store } = engine({
     async runCycle({ agentId: id, emit }) {
-      if (id === 'b') return;
+      if (id === 'b') return emit('held-back', { reason: 'Cooldown: 20s remaining' });
       emit('action', { type: 'reply', at: '' });
       emit('action', { type: 'reply', at: '' });
       began.resolve();
@@ -30,7 +30,7 @@ test('the caller of a run can ask for its state and its result', async () => {
   expect(stateOf('b')).toMatchObject({
     state: 'ended',
     hasFailed: false,
-    note: 'Nothing new that fits turned up. The next run looks again.',
+    note: 'Cooldown: 20s remaining',
   });
 });
 

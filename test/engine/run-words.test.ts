@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { emptyReport, type RunReport, reasonsOf, wordsFor } from '../../src/engine/run-report.ts';
 
 const ended = { killed: false, stopped: false };
+const read = (scraped: number, filtered = 0) => ({ found: { scraped, filtered } });
 
 test.each<[Partial<RunReport>, Partial<typeof ended>, string | undefined]>([
-  [{}, {}, undefined],
   [{ drafts: 1 }, {}, 'The agent wrote 1 draft for you to review.'],
   [{ blockReason: 'Cooldown: 20s remaining' }, {}, 'Cooldown: 20s remaining'],
   [{ loggedOut: true }, {}, 'Nobody was logged in on the site.'],
@@ -14,12 +14,18 @@ test.each<[Partial<RunReport>, Partial<typeof ended>, string | undefined]>([
   expect(wordsFor({ ...emptyReport(), ...report }, { ...ended, ...end })?.note).toBe(note);
 });
 
-test.each<[Partial<RunReport>, ReturnType<typeof reasonsOf>]>([
-  [{}, { idleReason: expect.stringMatching(/^Nothing new that fits/) }],
-  [{ blockReason: '10 drafts wait.' }, { idleReason: '10 drafts wait.' }],
-  [{ blockReason: '10 drafts wait.', replies: 1 }, {}],
-  [{ loggedOut: true }, {}],
-  [{ failure: { error: 0, message: 'No keywords' } }, { breakReason: 'No keywords' }],
-])('the card of an agent whose run ended with %o says %o', (some, told) => {
-  expect(reasonsOf({ ...emptyReport(), ...some }, ended)).toEqual(told);
+test.each<[Partial<RunReport>, string | undefined]>([
+  // Only a model that has judged what was read can say that nothing fits.
+  [{ ...read(9, 2), answers: 1 }, 'Nothing new that fits'],
+  [{ ...read(9, 2) }, 'known already'],
+  [{ ...read(9, 2), answers: 1, modelFailure: new Error('Overloaded') }, 'gave no answer: Overloaded'],
+  [{ ...read(0), answers: 1 }, 'showed nothing'],
+  [{ answers: 1 }, 'nothing that can be used'],
+  [{}, 'without a result'],
+  [{ ...read(9), blockReason: '10 drafts wait.' }, '10 drafts wait.'],
+  [{ blockReason: '10 drafts wait.', replies: 1 }, undefined],
+  [{ loggedOut: true }, undefined],
+])('the card of an agent whose run ended with %o says "%s"', (some, idle) => {
+  const { idleReason } = reasonsOf({ ...emptyReport(), ...some }, ended);
+  expect(idleReason).toEqual(idle && expect.stringContaining(idle));
 });

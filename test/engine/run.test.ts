@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { AgentModule, AgentModules, OnDemandWork, PageWork } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
-import { changeAgent } from '../../src/store/store.ts';
+import { changeAgent, findAgent } from '../../src/store/store.ts';
 import { agent, engine, mayLeave, module, outreach } from './setup.ts';
 
 const dailyLimit = () => Object.assign(new Error('Nothing left'), { code: 'tarvo-ai-daily-limit' });
@@ -69,7 +69,8 @@ test('an agent that does nothing says why, unless it has read posts anyway', asy
   let hasLooked = false;
   let isUseless = false;
   const { engine: service } = engine({
-    runCycle({ emit }) {
+    runCycle({ emit, config }) {
+      config.onModelCall?.();
       emit('held-back', { reason: 'Daily limit reached (2/2)' });
       if (hasLooked) emit('yield', { scraped: 3, filtered: 0 });
       if (isUseless) emit('held-back', { reason: 'Check the model.' });
@@ -84,6 +85,38 @@ test('an agent that does nothing says why, unless it has read posts anyway', asy
   isUseless = true;
   await service.enqueueAgentRun('a', { force: true });
   expect(service.lastRun('a')?.words).toEqual({ summary: 'Wrote nothing', note: 'Check the model.' });
+});
+
+test('what only the user can end stays on the card until a run works again', async () => {
+  const reason = 'Threads wants new terms accepted.';
+  let isBlocked = true;
+  const {
+    engine: service,
+    sent,
+    store,
+  } = engine({
+    agents: [agent('a', { postFreqHrs: 0.25 })],
+    runCycle({ emit }) {
+      if (isBlocked) emit('held-back', { reason, wayOut: 'site' });
+      emit('yield', { scraped: 0, filtered: 0 });
+      emit('held-back', { reason: 'No posts found.' });
+      if (!isBlocked) emit('action', { type: 'reply', at: '' });
+    },
+  });
+  const card = () => {
+    const { idleReason, wayOut } = findAgent(store, 'a') as Agent;
+    expect(sent('agent-status').at(-1)).toMatchObject({ running: false, idleReason, wayOut });
+    return { idleReason, wayOut };
+  };
+  await service.enqueueAgentRun('a', { force: true });
+  expect(card()).toEqual({ idleReason: reason, wayOut: 'site' });
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 0, 5, 3) });
+  await service.enqueueAgentRun('a');
+  vi.useRealTimers();
+  expect(card()).toEqual({ idleReason: reason, wayOut: 'site' });
+  isBlocked = false;
+  await service.enqueueAgentRun('a', { force: true });
+  expect(card()).toEqual({ idleReason: undefined, wayOut: undefined });
 });
 
 test('an agent that wrote follow-ups, but looked for nobody new, says what it wrote', async () => {

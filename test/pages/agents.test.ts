@@ -159,6 +159,28 @@ describe('a card', () => {
     expect(await main.texts('.toast')).not.toContain('Superseded.');
   });
 
+  test('leads to where the user ends what keeps the agent from its work', async () => {
+    const gpt = { aiProvider: 'openai', openaiModel: 'gpt-9', apiKey: 'sk-1' } as const;
+    const terms = { idleReason: 'Reddit wants new terms accepted.', wayOut: 'site' } as const;
+    const agents = [
+      agent('maya', terms),
+      agent('leo', { ...gpt, idleReason: 'GPT-9 is gone.', wayOut: 'model' }),
+    ];
+    await open(agents, { answers: { getAgents: agents, testOpenAI: { ok: true, joke: 'Ha.' } } });
+    await main.reads('#auto-state-maya', 'Needs you');
+    expect(await main.texts('.banner p')).toEqual(['Reddit wants new terms accepted.', 'GPT-9 is gone.']);
+    await main.click('.banner button::-p-text(Open Reddit)');
+    expect(await main.called('openInAppBrowser')).toEqual([{ url: 'https://www.reddit.com/' }]);
+    await main.click('nav button::-p-text(Agents)');
+    await main.click('.banner button::-p-text(Choose another model)');
+    main.answers.replaceAi = { ok: true, agentIds: ['leo', 'ada'] };
+    await main.click('.modal button::-p-text(Save)');
+    await main.reads('.toast:last-of-type', /^2 agents now use/);
+    expect(await main.called('replaceAi')).toMatchObject([
+      { agentId: 'leo', ai: { aiProvider: 'openai', apiKey: 'sk-1' } },
+    ]);
+  });
+
   test('is the only one that changes after an event about its agent', async () => {
     await open([maya, scout]);
     await main.page.evaluate(() => {

@@ -147,6 +147,12 @@ describe('an agent', () => {
       { run: 'running', status: 'needs-login' },
       'Needs you: Every 4 hours, next run in 2 h 14 min',
     ],
+    [
+      'blocked until the user acts',
+      { ...on, wayOut: 'site' },
+      {},
+      'Needs you: Every 4 hours, next run in 2 h 14 min',
+    ],
     ['finding nothing', { healthPausedAt: 5 }, {}, 'Needs you: Every 4 hours'],
     [
       'finding nothing, but started again',

@@ -161,7 +161,8 @@ function beginRun(
       changeState(stateFile, (state) => {
         state.lastTopicMinedAt = new Date().toISOString();
       });
-      emit('yield', { scraped: leads.length, filtered: added });
+      // Whoever was found has been counted already. This only tells that there was a search.
+      emit('yield', { scraped: 0, filtered: 0 });
       say(work, `Saved ${several(added, 'new LinkedIn candidate')} for this and future runs.`);
     },
   };

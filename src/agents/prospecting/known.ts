@@ -1,6 +1,7 @@
 // People whom the agent does not have to look at again. This is checked first, since each person costs a page
 // and a call of the model.
 
+import type { Work } from '../../engine/engine.ts';
 import { normHandle, todayKey } from '../../shared/shared.ts';
 import { isAboutModel, isRetriedLater } from './failures.ts';
 import type { Judgements, People } from './people.ts';
@@ -61,7 +62,7 @@ export interface PeopleFilter {
 
 /** Each run has a filter of its own. */
 export function createFilter(
-  work: { people: Judgements & Pick<People, 'isWrittenTo'> },
+  work: Partial<Pick<Work, 'emit'>> & { people: Judgements & Pick<People, 'isWrittenTo'> },
   rules: {
     /** The user's own account. */
     own: string | undefined;
@@ -79,18 +80,24 @@ export function createFilter(
     );
   };
 
+  function accept(raw: string): string | undefined {
+    const handle = normHandle(raw);
+    if (!handle || seen.has(handle) || !rules.isPerson(handle)) return undefined;
+    if (rules.isSuppressed(handle)) {
+      seen.add(handle);
+      suppressed++;
+      if (!outcomeOf(work, handle)) judge(work, handle, 'suppressed');
+      return undefined;
+    }
+    if (isJudged(handle) || work.people.isWrittenTo(handle)) return undefined;
+    seen.add(handle);
+    return handle;
+  }
+
   return {
     accept(raw) {
-      const handle = normHandle(raw);
-      if (!handle || seen.has(handle) || !rules.isPerson(handle)) return undefined;
-      if (rules.isSuppressed(handle)) {
-        seen.add(handle);
-        suppressed++;
-        if (!outcomeOf(work, handle)) judge(work, handle, 'suppressed');
-        return undefined;
-      }
-      if (isJudged(handle) || work.people.isWrittenTo(handle)) return undefined;
-      seen.add(handle);
+      const handle = accept(raw);
+      work.emit?.('yield', { scraped: 1, filtered: handle ? 1 : 0 });
       return handle;
     },
     suppressed: () => suppressed,

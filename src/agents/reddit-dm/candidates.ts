@@ -40,7 +40,10 @@ export function beginSearch(work: RedditDmWork, pages: Pages): Search {
   };
 }
 
-export function newFilter(work: Pick<RedditDmWork, 'people'>, own = ''): PeopleFilter {
+export function newFilter(
+  work: Pick<RedditDmWork, 'people'> & Partial<Pick<RedditDmWork, 'emit'>>,
+  own = '',
+): PeopleFilter {
   const filter = createFilter(work, {
     own: reddit.userName(own),
     isPerson: (name) => !NOBODY.test(name),

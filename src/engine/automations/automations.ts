@@ -109,6 +109,8 @@ export function createAutomations(
     changeAgent(store, agentId, ({ schedulerOn, pausedForEditing }) => ({
       // An agent without a schedule only works on request, so it cannot be paused.
       ...(schedulerOn && { pausedAt: Date.now() }),
+      // Until the agent works again, the user need not do anything.
+      wayOut: undefined,
       // Otherwise the paused agent would start again when the user leaves its editor.
       ...(pausedForEditing && { pausedForEditing: undefined }),
     }));

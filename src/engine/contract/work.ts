@@ -62,6 +62,8 @@ export interface WorkOptions extends GateOptions {
   emit?: EmitAgentEvent;
   shouldStop?(): boolean;
   onStall?(label: string): void;
+  /** Called after each question to the agent's language model, with the error if it was not answered. */
+  onModelCall?(failure?: unknown): void;
   /** Reported with calls to the hosted model. */
   purpose?: string;
 }

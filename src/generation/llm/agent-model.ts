@@ -1,6 +1,14 @@
 // Decides which language model works for an agent.
 
-import type { Agent, AiSettings } from '../../shared/shared.ts';
+import {
+  type Agent,
+  AI_PROVIDERS,
+  type AiSettings,
+  chosenModel,
+  HOSTED,
+  normalizeBaseUrl,
+  providerOf,
+} from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 
 /** The e-mail agent always uses the user's default model, or otherwise the hosted one. */
@@ -11,4 +19,25 @@ export function effectiveAi({ store }: Pick<Host, 'store'>, agent: Agent): AiSet
   return ai?.aiProvider
     ? { ...agent, customBaseUrl: '', ...ai }
     : { ...agent, aiProvider: 'tarvo-ai', apiKey: '' };
+}
+
+/**
+ * What changes for `own` when the user replaces the model of `old`: everything if both use the same model with
+ * the same key, and only the key if they share that. Undefined if it does not concern them.
+ */
+export function replacedAi(own: AiSettings, old: AiSettings, wanted: AiSettings): AiSettings | undefined {
+  if (accessOf(own) !== accessOf(old)) return undefined;
+  if (modelOf(own) === modelOf(old)) return { apiKey: '', ...wanted };
+  const isNewKey = accessOf({ ...wanted, apiKey: old.apiKey }) === accessOf(old);
+  return isNewKey ? { apiKey: wanted.apiKey } : undefined;
+}
+
+const accessOf = ({ aiProvider, apiKey = '', customBaseUrl }: AiSettings): string =>
+  [providerOf(aiProvider), normalizeBaseUrl(customBaseUrl), apiKey.trim()].join(' ');
+
+function modelOf(settings: AiSettings): string {
+  const provider = providerOf(settings.aiProvider);
+  return (
+    chosenModel(provider, settings).id || (provider === HOSTED ? '' : AI_PROVIDERS[provider].defaultModel)
+  );
 }

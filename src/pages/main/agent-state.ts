@@ -11,6 +11,7 @@ export type Condition =
   | 'held'
   | 'logged-out'
   | 'finds-nothing'
+  | 'blocked'
   | 'resting'
   | 'scheduled'
   | 'paused'
@@ -24,6 +25,7 @@ export const CONDITIONS: Record<Condition, { word: string; look: string; needsUs
   held: { word: 'Waiting', look: 'queued live' },
   'logged-out': { word: 'Needs you', look: 'bad', needsUser: true },
   'finds-nothing': { word: 'Needs you', look: 'bad', needsUser: true },
+  blocked: { word: 'Needs you', look: 'bad', needsUser: true },
   resting: { word: 'Resting', look: 'waiting' },
   scheduled: { word: 'Scheduled', look: 'good' },
   paused: { word: 'Paused', look: '' },
@@ -41,7 +43,7 @@ export interface LiveStatus {
 
 type Planned = Pick<LiveAgent, 'schedulerOn' | 'automationSchedule'>;
 type Recorded = Planned &
-  Pick<LiveAgent, 'loggedIn' | 'rateLimitedUntil' | 'healthPausedAt' | 'healthReason'>;
+  Pick<LiveAgent, 'loggedIn' | 'rateLimitedUntil' | 'healthPausedAt' | 'healthReason' | 'wayOut'>;
 
 export function conditionOf(
   agent: Recorded,
@@ -59,6 +61,8 @@ export function conditionOf(
   if (status === 'needs-login' || (isOn && agent.loggedIn === false)) return 'logged-out';
   // The stored end of a rest may be in the future although the user has ended the rest.
   if ((agent.healthPausedAt || agent.healthReason) && !agent.schedulerOn) return 'finds-nothing';
+  // Pausing the agent ends this.
+  if (agent.wayOut) return 'blocked';
   if (isOn || (isOneTimeOnly(agent, windows) && windows.some(({ enabled }) => enabled))) return 'scheduled';
   return recurringRule(agent) || windows.length > 0 ? 'paused' : 'off';
 }

@@ -60,8 +60,10 @@ function onRuns(): void {
       if (queued) runs.set(agentId, waitingForUser ? 'held' : 'queued');
       if (queued === false && !isLive()) runs.delete(agentId);
 
-      if (hasEnded) patchAgent(agentId, { idleReason: told.idleReason, breakReason: told.breakReason });
-      else if (schedulerOn === undefined) agentChanged(agentId);
+      if (hasEnded) {
+        const { idleReason, breakReason, wayOut } = told;
+        patchAgent(agentId, { idleReason, breakReason, wayOut });
+      } else if (schedulerOn === undefined) agentChanged(agentId);
       else patchAgent(agentId, { schedulerOn, nextRunAt });
     },
   );

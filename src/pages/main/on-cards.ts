@@ -13,6 +13,7 @@
 // When the result changes, call `agentChanged(id)`, which draws this one card again.
 
 import {
+  blockedBanner,
   type CardLists,
   deleteItem,
   duplicateItem,
@@ -39,6 +40,7 @@ export const onCards: CardLists = {
   counts: [messageCount],
   banners: [
     loginBanner,
+    blockedBanner,
     linkedinRestBanner,
     redditRemovedBanner,
     redditNurtureBanner,

@@ -3,6 +3,7 @@
 
 import type { AutomationSchedule } from './automation.ts';
 import type { Clock, Iso, Ms, Setting } from './basics.ts';
+import type { WayOut } from './log.ts';
 import type { PlatformKey } from './platform-key.ts';
 import type { PublishedRedditPost } from './reddit.ts';
 import type { AgentState, DayCounts } from './state.ts';
@@ -280,6 +281,8 @@ export interface AgentAutomation {
   healthReason?: string | null;
   /** Why the last run did nothing; undefined when it did something. */
   idleReason?: string;
+  /** Where the user ends what `idleReason` says; undefined if they need not do anything. */
+  wayOut?: WayOut;
   /** Why the last run was interrupted; absent if it was completed. */
   breakReason?: string;
   /** When the user paused the agent. Texts that they approved wait as well. */

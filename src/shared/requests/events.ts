@@ -12,6 +12,7 @@ import type {
   PlatformKey,
   RedditRemoval,
   StateLogEntry,
+  WayOut,
 } from '../records/records.ts';
 import { event } from './event.ts';
 import type { UpdateStatus, Warning } from './shell.ts';
@@ -136,6 +137,8 @@ export const events = {
     waitingForUser?: boolean;
     /** Why the run did nothing. Sent at the end of the run. */
     idleReason?: string;
+    /** Where the user ends that. */
+    wayOut?: WayOut;
     /** Why the run was interrupted; sent when it ends. */
     breakReason?: string;
     schedulerOn?: boolean;

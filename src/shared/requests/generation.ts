@@ -110,5 +110,10 @@ export const generationRequests = {
   'get-default-ai': answersBare<undefined, DefaultAiSettings | null>(null).as('getDefaultAi'),
   /** Replaces all stored settings. */
   'set-default-ai': answers<DefaultAiSettings>().as('setDefaultAi'),
+  /**
+   * Replaces the model of an agent and of all others that use the same one. If only the key is new, other
+   * models with the old key get it too. Answers with the agents that were changed.
+   */
+  'replace-ai': answers<{ agentId: string; ai: DefaultAiSettings }, { agentIds: string[] }>().as('replaceAi'),
   'clear-default-ai': answers<undefined>().as('clearDefaultAi'),
 };

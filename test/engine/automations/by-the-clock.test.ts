@@ -56,11 +56,11 @@ test('agents run on schedule, and the state of each run is reported', async () =
       { queued: true, waitingForUser: false },
       { queued: false },
       { running: true },
-      { running: false, stopping: false, idleReason: expect.stringContaining('next run') },
+      { running: false, stopping: false, idleReason: expect.stringContaining('without a result') },
     ].map((status) => ({ agentId: 'b', ...status })),
   );
   // The reason is stored, so the agent's card still shows it after a restart.
-  expect(findAgent(host.store, 'b')?.idleReason).toContain('next run');
+  expect(findAgent(host.store, 'b')?.idleReason).toContain('without a result');
 });
 
 test('after a night of sleep each agent runs at most once, and not at all when the clock is set back', async () => {

@@ -13,6 +13,7 @@ import { setFilter, showAgentCard, view } from './view.ts';
 import './agents.css';
 
 export { deleteItem, duplicateItem, editItem, modeItem, stopButton } from './agent-actions.ts';
+export { blockedBanner } from './blocked-banner.ts';
 export { researchBadge } from './card.ts';
 export { type CardLists, type DayCount, setOnCards } from './card-lists.ts';
 export { failureBanner } from './failure-banner.ts';

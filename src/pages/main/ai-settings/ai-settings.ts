@@ -1,8 +1,16 @@
-// The default language model for new agents and for e-mail outreach. It is only saved after a successful test
-// with exactly the settings on the page. If the user has not tested them, saving does.
+// The choice of a language model: the default for new agents and for e-mail outreach, or another one for agents
+// whose model no longer works. It is only saved after a successful test with exactly the settings on the page.
+// If the user has not tested them, saving does.
 
 import { html, nothing } from 'lit-html';
-import type { AiProvider, IpcResult } from '../../../shared/shared.ts';
+import {
+  type AiProvider,
+  answerTo,
+  type DefaultAiSettings,
+  type IpcResult,
+  type LiveAgent,
+  several,
+} from '../../../shared/shared.ts';
 import {
   confirmDialog,
   isDone,
@@ -13,11 +21,13 @@ import {
   openModal,
   PROVIDERS,
   providerCard,
+  showSimpleToast,
   storedLabel,
   testConnection,
   toStored,
   workButton,
 } from '../../kit/kit.ts';
+import { readAgents } from '../state.ts';
 import './ai-settings.css';
 
 const listeners: (() => void)[] = [];
@@ -34,6 +44,60 @@ export function startAiSettings(): void {
 /** Can be opened on top of other modals. */
 export async function openAiSettings(): Promise<void> {
   const stored = await tarvo.getDefaultAi().catch(() => null);
+  const changed = async (request: Promise<IpcResult>) => {
+    await isDone(request, 'The default could not be changed.');
+    for (const listener of listeners) listener();
+  };
+  const clear = async () => {
+    const question = stored?.apiKey
+      ? 'Clear the default? Its key is deleted, and most providers show a key only once.'
+      : 'Clear the default?';
+    if (!(await confirmDialog(question, { yes: 'Clear', danger: true }))) return false;
+    await changed(tarvo.clearDefaultAi());
+    return true;
+  };
+  await openChoice(stored, {
+    title: 'Default AI Settings',
+    about: html`<p class="dim">Outreach campaigns use this default. Existing social agents keep their own AI settings.</p>
+      ${stored?.aiProvider ? html`<p>Current default: ${storedLabel(stored)}</p>` : nothing}`,
+    saveLabel: 'Save as Default',
+    hasVision: true,
+    save: (ai) => changed(tarvo.setDefaultAi(ai)),
+    clear: stored?.aiProvider ? clear : undefined,
+  });
+}
+
+/** Lets the user choose another model for an agent, and for all others that use the same one. */
+export async function replaceModel({ id: agentId, ...agent }: LiveAgent): Promise<void> {
+  await openChoice(agent, {
+    title: 'Choose another model',
+    about: html`<p class="dim">All agents that use ${storedLabel(agent)} with the same key get the new model.</p>`,
+    saveLabel: 'Save',
+    async save(ai) {
+      const answer = await answerTo(tarvo.replaceAi({ agentId, ai }));
+      if (!answer.ok) return showSimpleToast(answer.error || 'The model could not be changed.');
+      const { agentIds } = answer;
+      showSimpleToast(
+        `${several(agentIds.length, 'agent')} now ${agentIds.length === 1 ? 'uses' : 'use'} ${storedLabel(ai)}.`,
+      );
+      await readAgents();
+    },
+  });
+}
+
+interface Choice {
+  title: string;
+  about: unknown;
+  saveLabel: string;
+  /** Whether the choice includes what the agents may see. */
+  hasVision?: true;
+  /** Gets settings that have passed the test. */
+  save(ai: DefaultAiSettings): Promise<void>;
+  /** False when the user has changed their mind. */
+  clear?(): Promise<boolean>;
+}
+
+async function openChoice(stored: DefaultAiSettings | null, choice: Choice): Promise<void> {
   const cards = PROVIDERS.map((provider) => ({ provider, draft: newDraft(provider, stored) }));
   let chosen = stored?.aiProvider as AiProvider | undefined;
   let visionEnabled = stored?.visionEnabled !== false;
@@ -46,11 +110,6 @@ export async function openAiSettings(): Promise<void> {
     return card ? nextNeed(card.provider, card.draft.settings) : 'Choose a provider first';
   };
 
-  async function finish(request: Promise<IpcResult>): Promise<void> {
-    await isDone(request, 'The default could not be changed.');
-    modal.close();
-    for (const listener of listeners) listener();
-  }
   const save = async () => {
     const card = chosenCard();
     if (!card) return;
@@ -61,14 +120,14 @@ export async function openAiSettings(): Promise<void> {
       document.getElementById(`test-result-${provider.key}`)?.scrollIntoView({ block: 'nearest' });
       if (!isVerified(draft)) return;
     }
-    await finish(tarvo.setDefaultAi({ ...toStored(provider.key, draft.settings), visionEnabled }));
+    await choice.save({
+      ...toStored(provider.key, draft.settings),
+      ...(choice.hasVision && { visionEnabled }),
+    });
+    modal.close();
   };
-
   const clear = async () => {
-    const question = stored?.apiKey
-      ? 'Clear the default? Its key is deleted, and most providers show a key only once.'
-      : 'Clear the default?';
-    if (await confirmDialog(question, { yes: 'Clear', danger: true })) await finish(tarvo.clearDefaultAi());
+    if (await choice.clear?.()) modal.close();
   };
 
   const hosted = () => html`<span class="hint">
@@ -79,11 +138,10 @@ export async function openAiSettings(): Promise<void> {
 
   const modal = openModal({
     id: 'ai-settings-modal',
-    title: 'Default AI Settings',
+    title: choice.title,
     guarded: true,
     body: () => html`<div class="ai-settings">
-      <p class="dim">Outreach campaigns use this default. Existing social agents keep their own AI settings.</p>
-      ${stored?.aiProvider ? html`<p>Current default: ${storedLabel(stored)}</p>` : nothing}
+      ${choice.about}
       <div role="radiogroup" aria-label="AI provider">
         ${cards.map((card) => {
           const { key } = card.provider;
@@ -95,7 +153,7 @@ export async function openAiSettings(): Promise<void> {
           return providerCard({ ...card, isChosen: key === chosen, choose, draw, about });
         })}
       </div>
-      <label class="check">
+      <label class="check" ?hidden=${!choice.hasVision}>
         <input
           type="checkbox"
           .checked=${visionEnabled}
@@ -105,9 +163,9 @@ export async function openAiSettings(): Promise<void> {
       </label>
     </div>`,
     actions: () => html`
-      <span class="aside">${stored?.aiProvider ? workButton({ label: 'Clear Default', look: 'quiet', run: clear }) : nothing}</span>
+      <span class="aside">${choice.clear ? workButton({ label: 'Clear Default', look: 'quiet', run: clear }) : nothing}</span>
       <button class="button" @click=${() => modal.close()}>Cancel</button>
-      ${workButton({ label: 'Save as Default', look: 'primary', waiting: 'Testing and saving…', disabled: lacks() !== '', tip: lacks() || undefined, run: save })}`,
+      ${workButton({ label: choice.saveLabel, look: 'primary', waiting: 'Testing and saving…', disabled: lacks() !== '', tip: lacks() || undefined, run: save })}`,
   });
 
   const status = await tarvo.getTarvoAiStatus().catch(() => undefined);
