@@ -8,6 +8,7 @@ import {
   type AgentPatch,
   clampInt,
   instagramHandle,
+  isNotGiven,
   MAX_MESSAGES_A_DAY,
   normalizeBaseUrl,
   normalizeInstagramDiscoveryTerms,
@@ -113,10 +114,13 @@ export const isDecidedElsewhere = (name: string): boolean => DECIDED_ELSEWHERE.h
 export const mayPatch = ({ platform }: Agent, name: string): boolean =>
   !isDecidedElsewhere(name) || (platform === 'email-outreach' && name === 'generatedPersona');
 
-/** Changes to a stored agent, without those that its kind does not take. */
+/** Changes to a stored agent, without those that its kind does not take, and without those that say nothing. */
 export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentPatch | null {
   const patch = copyOf<AgentPatch>(proposed);
   if (!patch) return null;
+  for (const [name, value] of Object.entries(patch)) {
+    if (isNotGiven(agent.platform, name, value)) delete patch[name];
+  }
   for (const name of FIXED[agent.platform] ?? []) delete patch[name];
   if (agent.platform === 'reddit-post' && 'inspirationUrls' in patch) {
     patch.inspirationUrls = normalizeStringList(patch.inspirationUrls);

@@ -5,6 +5,7 @@ import {
   type Agent,
   type AgentPatch,
   type AutomationOperation,
+  isNotGiven,
   isRecord,
   nameInWords,
   platformFacts,
@@ -32,7 +33,11 @@ export function readPatch(agent: Agent, proposed: unknown): ReadPatch {
   const { values, refused } = readProposed(agent.platform, Object.fromEntries(open), { agent });
   for (const [name, { reason }] of Object.entries(refused)) reasons.set(name, reason);
   const patch = normalizeAgentChatPatch(agent, values) ?? {};
-  for (const name of Object.keys(values)) if (!(name in patch)) reasons.set(name, FIXED);
+  for (const [name, value] of Object.entries(values)) {
+    if (name in patch) continue;
+    if (!isNotGiven(agent.platform, name, value)) reasons.set(name, FIXED);
+    else if (agent[name]) reasons.set(name, 'cannot be empty');
+  }
   const why = [...reasons].map(([name, reason]) => `${nameInWords(name)} (${reason})`);
   return {
     patch,

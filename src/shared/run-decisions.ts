@@ -3,11 +3,13 @@
 import { platformFacts } from './platforms.ts';
 import type { Agent, RunMode } from './records/records.ts';
 
-/** Whether an agent's runs publish texts. Read the approval mode only here: review-only agents ignore it. */
+/**
+ * Whether an agent's runs publish texts. Read the approval mode only here: review-only agents ignore it. Agents
+ * of early versions have none, and publish. Any other value but "auto" means that the user reads first.
+ */
 export function runMode(agent: Pick<Agent, 'platform' | 'approvalMode'> | null | undefined): RunMode {
-  return platformFacts(agent?.platform)?.reviewOnly || agent?.approvalMode === 'manual'
-    ? 'review'
-    : 'publish';
+  const { platform, approvalMode = 'auto' } = agent ?? {};
+  return platformFacts(platform)?.reviewOnly || approvalMode !== 'auto' ? 'review' : 'publish';
 }
 
 const DEFAULT_REVIEW_DRAFT_CAP = 10;

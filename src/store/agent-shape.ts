@@ -36,7 +36,7 @@ function named(kind: Kind, names: string): [string, Kind][] {
  */
 const holdingBack = new Map<string, (value: unknown) => unknown>([
   ['automationSchedule', ruleIn],
-  ['approvalMode', (value) => (value === 'auto' || value === '' || value === null ? value : 'manual')],
+  ['approvalMode', (value) => (value === 'auto' || value === null ? value : 'manual')],
   ['pausedAt', (value) => (value ? (valueIn(value, 'number') ?? 1) : value)],
 ]);
 

@@ -42,6 +42,25 @@ test('an agent that always needs review keeps its stored mode', async () => {
   expect(await apply({ agentId: 'post', patch })).toMatchObject({ ok: true, agent: post });
 });
 
+test.each(['', ' ', null, undefined])(
+  'a change to %j takes nothing away that protects the user',
+  async (nothing) => {
+    const careful = {
+      ...ada,
+      approvalMode: 'manual',
+      brandMentionMode: 'off',
+      productDesc: 'Bread',
+      redditUsername: 'ada',
+    };
+    const { apply, store, company } = builderFor([careful]);
+    const names = [...Object.keys(careful).filter((name) => /^persona|Mode$|^product|^reddit/.test(name))];
+    const patch = { ...Object.fromEntries(names.map((name) => [name, nothing])), mentionPhrase: '' };
+    expect(await apply({ agentId: 'ada', patch })).toMatchObject({ ok: true });
+    expect(store.loadAgents()).toMatchObject([{ ...careful, mentionPhrase: '' }]);
+    expect(company.generateVoiceProfile).not.toHaveBeenCalled();
+  },
+);
+
 test.each([
   [{ agentId: 'ada', patch: ['approvalMode'] }, 'Invalid patch'],
   [{ agentId: 'bob', patch: { approvalMode: 'manual' } }, 'Agent not found'],

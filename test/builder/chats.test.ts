@@ -149,6 +149,10 @@ test('changes that cannot be stored are not offered, and the user is told', asyn
       'comment limit per day (must be between 1 and 100), comments per cycle (must be between 1 and 10), ' +
       'inspiration urls (is no setting of this agent).',
   });
+  const emptied = await edit('<AGENT_PATCH>{"approvalMode": "", "personaName": null}</AGENT_PATCH>', {
+    agent: { approvalMode: 'manual' },
+  });
+  expect(emptied.answer).toMatchObject({ patch: {}, reply: 'Not changed: approval mode (cannot be empty).' });
   const unseen = await edit('<AGENT_PATCH>{"facebookGroups": ["tea"]}</AGENT_PATCH>', {
     agent: { platform: 'facebook', facebookGroups: ['https://www.facebook.com/groups/bread'] },
   });

@@ -444,6 +444,26 @@ test('a schedule is switched only by true and false', async () => {
   expect(host.store.loadAgents()).toMatchObject([{ schedulerOn: true }]);
 });
 
+test('fields that another program sends without a value change nothing', async () => {
+  const careful = { approvalMode: 'manual', redditUsername: 'ada', minFitScore: 60 } as const;
+  const { ask, store } = await apiFor([agent('reddit-reply', careful)]);
+  const edit = async (section: string, changes: object) => {
+    const { editContext } = await ask('GET', '/agents/a/edit-context');
+    return ask('POST', `/agents/a/semantic/${section}`, { changes, expectedRevision: editContext.revision });
+  };
+  for (const nothing of ['', null]) {
+    expect(await edit('limits', { dailyLimit: 5, approvalMode: nothing })).toMatchObject({
+      ok: true,
+      changed: ['commentLimitPerDay'],
+    });
+    expect(await edit('identity', { platformHandle: nothing })).toMatchObject({ ok: true, changed: [] });
+    expect(await ask('PATCH', '/agents/a', { minFitScore: nothing })).toMatchObject({
+      error: 'minFitScore must be between 0 and 100',
+    });
+  }
+  expect(store.loadAgents()).toMatchObject([careful]);
+});
+
 test('an entry in the log is made when another program lets an agent publish without review', async () => {
   const { ask, host } = await apiFor([agent('reddit-reply', { approvalMode: 'manual' })]);
   const warned = (agentId: string) =>

@@ -422,6 +422,10 @@ describe('what the set-up stores, and when', () => {
     await page.called('openDashboard');
     const stored = await page.called('saveOnboardingConfig');
     expect(stored.flatMap(({ _changedFields }) => _changedFields)).not.toContain('twitterHandle');
+    await clear('#ob-handle');
+    await page.click('#next-2');
+    await answered(/^Enter your Twitter handle\. Without it, the agent would publish from whichever account/);
+    expect(page.count('saveOnboardingConfig')).toBe(stored.length);
   });
 
   test('no other kind for an agent when the user only looks at other skills', async () => {

@@ -11,6 +11,7 @@ import {
 test.each([
   [{ platform: 'reddit-post', approvalMode: 'auto' }, 'review'],
   [{ platform: 'twitter-reply', approvalMode: 'manual' }, 'review'],
+  [{ platform: 'twitter-reply', approvalMode: '' as 'auto' }, 'review'],
   [{ platform: 'twitter-reply' }, 'publish'],
   [undefined, 'publish'],
 ] as const)('the run mode of %j is %s', (agent, mode) => {

@@ -7,6 +7,7 @@ import {
   accountOn,
   normHandle,
   type OwnedPostRecord,
+  runMode,
   siteName,
   stopText,
   watchedSite,
@@ -61,7 +62,7 @@ export function createCheck(
     watched.change(({ ownedPosts }) => watchAgain(ownedPosts, account));
 
     const exclusions: ExclusionContext = {
-      automatic: agent.approvalMode !== 'manual',
+      automatic: runMode(agent) === 'publish',
       ownAccounts: new Set(agents.map((other) => accountOn(site, other)).filter(Boolean)),
       doNotContact: new Set(site === 'twitter' ? doNotContact().map(normHandle) : []),
       isSensitive: isSensitiveTopic,

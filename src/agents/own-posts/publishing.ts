@@ -8,6 +8,7 @@ import {
   messageOf,
   normHandle,
   type OwnedPostRecord,
+  runMode,
   stopText,
   watchedSite,
 } from '../../shared/shared.ts';
@@ -47,7 +48,7 @@ export function createAnswerPublishing(
       if (!agent) return 'agent_deleted';
       const problem = watchProblem(agent);
       if (problem) return problem;
-      if (agent.approvalMode === 'manual') return 'not_automatic';
+      if (runMode(agent) === 'review') return 'not_automatic';
       const record = watchedPosts(host.store, modules, agent)
         .posts()
         .find((known) => isSamePost(known, post));

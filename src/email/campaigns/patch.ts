@@ -30,6 +30,9 @@ const SETTINGS: Record<Exclude<keyof CampaignPatch, 'name' | 'goal' | 'steps'>, 
   emailAccountId: 'emailAccountId',
 };
 
+/** Without them, a campaign would write to anybody, or from the mailbox of another one. */
+const NEVER_EMPTIED = ['icpDescription', 'emailAccountId'];
+
 const LONGEST_NAME = 80;
 const LONGEST_HINT = 240;
 const MAX_SEARCHES = 10;
@@ -66,6 +69,7 @@ export function readCampaignPatch(
       });
     } else {
       const setting = Object.hasOwn(SETTINGS, name) ? SETTINGS[name as keyof typeof SETTINGS] : '';
+      if (!value && NEVER_EMPTIED.includes(setting)) return [name];
       const read = readCampaignSettings({ [setting]: whole(setting, value, stored?.settings) });
       if (Object.keys(read).length === 0) return [name];
       Object.assign(changes.settings, read);

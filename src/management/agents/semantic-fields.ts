@@ -192,7 +192,7 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
     messageGoal: only(writesToPeople, 'messageGoal', notUsed('messageGoal')),
     agentGoal: only(answersPosts, 'agentGoal', notUsed('agentGoal'), (value) => {
       const goal = String(trimmed(value));
-      if (GOALS.includes(goal)) return goal;
+      if (!goal || GOALS.includes(goal)) return goal;
       throw new Error('agentGoal must be build-authority, drive-traffic, share-updates, or community');
     }),
     brandMentionMode: only(answersPosts, 'brandMentionMode', notUsed('brandMentionMode')),
@@ -234,7 +234,6 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
       (kind) => !REVIEW_ONLY_PLATFORMS.has(kind),
       'approvalMode',
       (kind) => `${kind} is always review-first; approvalMode is not configurable`,
-      String,
     ),
     reviewDraftCap: only(isDm, 'reviewDraftCap', notUsed('reviewDraftCap'), (value) => value),
   },

@@ -4,6 +4,7 @@ import {
   type Agent,
   type AgentSettings,
   type AskingStep,
+  accountFacts,
   type OnboardingConfig,
   type Question,
   SETTINGS,
@@ -106,6 +107,12 @@ const known = ({ name, facts }: Asked, agent: OnboardingConfig) => valueFor(fact
 /** Whether both values would be stored as the same text. A missing value equals an empty one. */
 export function isSame(one: unknown, other: unknown): boolean {
   return JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
+}
+
+/** The name of the agent's own account, if it is stored and was emptied. Without it, anybody's would do. */
+export function emptiedAccount(agent: OnboardingConfig, stored: OnboardingConfig): SettingName | undefined {
+  const account = agent.onboardingComplete ? accountFacts(agent.platform)?.setting : undefined;
+  return account && stored[account] && !agent[account] ? account : undefined;
 }
 
 /** The entries of a list that is typed into a text field. Addresses may contain commas. */

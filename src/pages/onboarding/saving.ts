@@ -2,7 +2,7 @@
 // changes from elsewhere are kept.
 
 import type { AskingStep, IpcResult, OnboardingConfig, OneShotFlags } from '../../shared/shared.ts';
-import { isSame, questionsOf, textsOf } from './answers.ts';
+import { emptiedAccount, isSame, questionsOf, textsOf } from './answers.ts';
 import { editor, hasNewVoice, onChange } from './editor.ts';
 
 const AUTOSAVE_MS = 400;
@@ -77,7 +77,9 @@ function savableAgent(): OnboardingConfig {
     const isWhole = isComplete(agent, step);
     // A text without any valid entry does not empty its setting either.
     return questionsOf(agent, step).filter(
-      ({ name }) => isEmpty(agent[name]) && (!isWhole || editor.typed[name]?.trim()),
+      ({ name }) =>
+        isEmpty(agent[name]) &&
+        (!isWhole || editor.typed[name]?.trim() || name === emptiedAccount(agent, baseline)),
     );
   });
   return Object.fromEntries(

@@ -3,9 +3,9 @@
 
 import { type AskingStep, SKILLS } from '../../shared/shared.ts';
 import { alertDialog, confirmDialog } from '../kit/kit.ts';
-import { answered, questionsOf, skillOf, textsOf, unusable } from './answers.ts';
+import { answered, emptiedAccount, questionsOf, skillOf, textsOf, unusable } from './answers.ts';
 import { agentWithTypedUrl, editor } from './editor.ts';
-import { persistOnboarding } from './saving.ts';
+import { getBaseline, persistOnboarding } from './saving.ts';
 
 export type Path = 'ai' | 'manual';
 
@@ -115,7 +115,12 @@ function isLeftOut(number: number, direction: 1 | -1): boolean {
 export async function settle(step: AskingStep): Promise<boolean> {
   const { agent } = editor;
   if (agent.onboardingComplete && !isTouched(step)) return true;
-  const wrong = unusable(agent, questionsOf(agent, step), editor.typed);
+  const asked = questionsOf(agent, step);
+  const emptied = emptiedAccount(agent, getBaseline());
+  const account = asked.find(({ name }) => name === emptied);
+  const wrong = account
+    ? `Enter ${account.question.wants}. Without it, the agent would publish from whichever account is logged in.`
+    : unusable(agent, asked, editor.typed);
   if (wrong) {
     await alertDialog(wrong);
     return false;

@@ -3,6 +3,7 @@
 // can be understood are converted to the form in which they are stored. For the rest, a reason is given.
 
 import { webAddress } from '../handle.ts';
+import { accountFacts } from '../platforms.ts';
 import type { AgentPatch, OnboardingConfig, PlatformKey } from '../records/records.ts';
 import { EVERY_AGENT, RANGES } from './proposable.ts';
 import { type SettingFacts, withoutEmpty } from './setting.ts';
@@ -54,6 +55,20 @@ export function readProposed(
   return { values, refused };
 }
 
+/** What an agent is, whom it speaks for and whom it looks for. */
+const DESCRIPTION = ['personaName', 'personaBio', 'productDesc', 'productUrl', 'icpDescription'];
+
+/**
+ * Whether a change leaves a setting as it is. Programs and models also fill in the fields that they do not
+ * mean. Without its account or its mode, an agent would publish as somebody else, or unread.
+ */
+export function isNotGiven(kind: PlatformKey, name: string, value: unknown): boolean {
+  const given = value ?? '';
+  if (typeof given !== 'string' || given.trim()) return false;
+  const known: Record<string, SettingFacts> = { ...EVERY_AGENT, ...SETTINGS[kind] };
+  return [...DESCRIPTION, accountFacts(kind)?.setting].includes(name) || Boolean(known[name]?.options);
+}
+
 type Read = Partial<RefusedSetting> & { value?: unknown };
 type Named = SettingFacts & { name: string };
 
@@ -88,7 +103,7 @@ function flagIn(value: unknown, { isExact }: Required<Reading>): Read {
 function numberIn(facts: Named, value: unknown, { isExact }: Required<Reading>): Read {
   const [min, max] = rangeOf(facts, isExact);
   const number = isExact
-    ? typeof value === 'object' && value !== null
+    ? typeof value === 'object' || value === ''
       ? NaN
       : Number(value)
     : Number.parseFloat((plain(value) ?? '').replace(/(\d),(?=\d{3}\b)/g, '$1'));

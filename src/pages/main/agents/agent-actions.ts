@@ -1,7 +1,7 @@
 // The actions on an agent's card that every agent has.
 
 import { html } from 'lit-html';
-import { answerTo, type LiveAgent, platformFacts } from '../../../shared/shared.ts';
+import { answerTo, type LiveAgent, platformFacts, runMode } from '../../../shared/shared.ts';
 import { alertDialog, confirmDialog, isDone, type MenuItem, showSimpleToast } from '../../kit/kit.ts';
 import { agentChanged, readAgent, readAgents, setRun, state } from '../state.ts';
 import { showAgentCard } from './view.ts';
@@ -31,9 +31,10 @@ export function editItem({ id }: LiveAgent): MenuItem {
 }
 
 /** Undefined for agents whose texts always have to be reviewed. */
-export function modeItem({ id, platform, approvalMode }: LiveAgent): MenuItem | undefined {
+export function modeItem(agent: LiveAgent): MenuItem | undefined {
+  const { id, platform } = agent;
   if (platformFacts(platform)?.reviewOnly) return undefined;
-  const isManual = approvalMode === 'manual';
+  const isManual = runMode(agent) === 'review';
   return {
     label: isManual ? 'Switch to auto-publish' : 'Switch to review',
     icon: 'swap',
