@@ -1,5 +1,5 @@
-// Whether the open page has received everything that it requested. The browser's own counter includes
-// requests of earlier pages that were aborted, and would never reach zero.
+// The requests of the open page: whether all are answered, and whether the site wants fewer of them. The
+// browser's own counter includes requests of earlier pages that were aborted, and would never reach zero.
 
 import type { HTTPRequest, Page } from 'puppeteer-core';
 import type { Ms } from '../shared/shared.ts';
@@ -13,6 +13,8 @@ interface Requests {
   /** Requests without an answer yet, with their start times. */
   open: Map<HTTPRequest, Ms>;
   lastChange: Ms;
+  /** The site has refused one of them, since there were too many. */
+  wereTooMany: boolean;
 }
 
 /**
@@ -25,7 +27,7 @@ const followed = new WeakMap<Page['keyboard'], Requests>();
 export function followRequests(page: Page): Requests {
   const known = followed.get(page.keyboard);
   if (known) return known;
-  const requests: Requests = { open: new Map(), lastChange: Date.now() };
+  const requests: Requests = { open: new Map(), lastChange: Date.now(), wereTooMany: false };
   const { open } = requests;
   followed.set(page.keyboard, requests);
   let next: HTTPRequest | undefined;
@@ -37,6 +39,9 @@ export function followRequests(page: Page): Requests {
     open.set(request, requests.lastChange);
     if (request.isNavigationRequest() && request.frame() === page.mainFrame()) next = request;
   });
+  page.on('response', (response) => {
+    if (response.status() === 429) requests.wereTooMany = true;
+  });
   page.on('requestfinished', end);
   page.on('requestfailed', end);
   page.on('framenavigated', (frame) => {
@@ -44,6 +49,7 @@ export function followRequests(page: Page): Requests {
     if (frame !== page.mainFrame() || !next) return;
     for (const request of open.keys()) if (request !== next) open.delete(request);
     next = undefined;
+    requests.wereTooMany = false;
   });
   return requests;
 }

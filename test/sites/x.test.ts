@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ownPosts, x as site } from '../../src/sites/sites.ts';
+import { confirmTweet } from '../../src/sites/x/confirmation.ts';
 import { readXRows } from '../../src/sites/x/rows.ts';
 import { drawLate, hurry, pausedMs } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/x/x.ts';
@@ -118,6 +119,15 @@ test.each([
 ])('after status %i the error of a reply is %o', async (refuses, what) => {
   setup.x.trouble.refuses = refuses;
   await expect(reply(posts[1])).rejects.toMatchObject(what);
+});
+
+test.each([
+  [226, 'Esta solicitud parece automatizada.', { code: 'suspected', isRefused: true }],
+  [131, 'Error interno.', { code: 'unconfirmed', isRefused: false }],
+  [187, 'El estado está duplicado.', { code: 'refused', isRefused: true }],
+])('error %i of X is understood in any language', async (code, message, what) => {
+  const answer = { status: () => 200, json: async () => ({ errors: [{ code, message }] }) };
+  await expect(confirmTweet(answer)).rejects.toMatchObject(what);
 });
 
 test('a check before the reply sees the posts, also on a slow page', async () => {

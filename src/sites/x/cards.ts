@@ -33,10 +33,12 @@ export interface RawCard {
   datetime: string | null;
   author: string | null;
   text: string;
-  /** All text, line by line. */
-  lines: string[];
   /** The site has marked this as an advertisement. People can also be called "Ad". */
   isAd: boolean;
+  /** The handles of the people whom it answers, if the site names them. */
+  answered: string[];
+  /** Why the list shows it: somebody reposted it, or it is pinned. */
+  reason: 'repost' | 'other' | null;
 }
 
 /** `timeline` leaves out advertisements, reposts, and the user's own posts. */
@@ -53,7 +55,7 @@ export async function readTweets(
   return timeline ? tweets.filter(({ isAd, isRetweet, isOwn }) => !isAd && !isRetweet && !isOwn) : tweets;
 }
 
-function tweetOf({ path, author, text, lines, isAd }: RawCard, ownHandle: string): TweetCard | undefined {
+function tweetOf({ path, author, text, isAd, reason }: RawCard, ownHandle: string): TweetCard | undefined {
   const id = path && /\d+/.exec(path.slice(path.lastIndexOf('/status/')))?.[0];
   if (!id || !text) return undefined;
   const own = normHandle(ownHandle);
@@ -66,7 +68,7 @@ function tweetOf({ path, author, text, lines, isAd }: RawCard, ownHandle: string
     author: author ?? inPath ?? 'unknown',
     text,
     isAd,
-    isRetweet: /reposted|retweeted/i.test(lines.join('\n').slice(0, 80)),
+    isRetweet: reason === 'repost',
     isOwn: own !== '' && normHandle(author) === own,
   };
 }
@@ -87,12 +89,17 @@ export function readCards(dom: Dom, selector: string, statusPath: string, limit 
       const time = times.find((element) => pathOf(element.closest('a')) !== null);
       const links = dom.findAll('a[href*="/status/"]', card);
       const author = dom.find('[data-testid="User-Name"] a[href^="/"]', card)?.getAttribute('href');
+      const named = dom
+        .findAll('a[href^="/"]', card)
+        .filter((link) => !link.closest('[data-testid="User-Name"], [data-testid="tweetText"]'));
+      const context = dom.find('[data-testid="socialContext"]', card);
+      // Whoever reposted it is linked there.
+      const isRepost = context && (context.closest('a') ?? dom.find('a', context)) !== null;
       return {
         path: time ? pathOf(time.closest('a')) : (links.map(pathOf).find((path) => path !== null) ?? null),
         datetime: time?.getAttribute('datetime') ?? null,
         author: author?.split('/')[1] ?? null,
         text: dom.linesOf(dom.find('[data-testid="tweetText"]', card)),
-        lines: dom.linesOf(card).split('\n'),
         isAd:
           dom.find('[data-testid="placementTracking"]', card) !== null ||
           dom
@@ -101,6 +108,8 @@ export function readCards(dom: Dom, selector: string, statusPath: string, limit 
               (label) =>
                 /^(Ad|Promoted)$/.test(dom.textOf(label)) && !label.closest('a, [data-testid="tweetText"]'),
             ),
+        answered: named.flatMap((link) => /^@(\w+)$/.exec(dom.textOf(link))?.[1] ?? []),
+        reason: context && (isRepost ? 'repost' : 'other'),
       };
     });
 }

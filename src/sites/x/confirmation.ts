@@ -9,6 +9,9 @@ import { isSite, statusId } from './addresses.ts';
 const LONGEST_MS = 20_000;
 const LOOK_MS = 250;
 const TROUBLE = /\btime(d )?-?out\b|\binternal (server )?error\b|\bover capacity\b/i;
+/** The site's numbers for its errors, whose messages are in the user's language. */
+const TROUBLE_CODES = [29, 130, 131];
+const AUTOMATED_CODE = 226;
 
 /** The part of the response that is used here. */
 export type ReplyResponse = Pick<HTTPResponse, 'status' | 'json'>;
@@ -64,16 +67,20 @@ export async function confirmTweet(
   return { id: String(tweet.rest_id) };
 }
 
-function refusalIn(status: number, body: { errors?: { message?: string }[] } | null): SendError {
+function refusalIn(
+  status: number,
+  body: { errors?: { message?: string; code?: number }[] } | null,
+): SendError {
   if (status === 429) {
     const error = 'X asked this account to slow down, and did not take it.';
     return new SendError(error, 'rate-limited', { isRefused: true });
   }
-  const message = body?.errors?.find((error) => error?.message)?.message;
+  const { message, code = 0 } = body?.errors?.find((error) => error?.message) ?? {};
   // If the server fails, it may have published the post before that.
-  if (!message || status >= 500 || TROUBLE.test(message)) {
+  if (!message || status >= 500 || TROUBLE_CODES.includes(code) || TROUBLE.test(message)) {
     return new SendError('X returned no published post', 'unconfirmed');
   }
-  const code = /automated/i.test(message) ? SUSPECTED : 'refused';
-  return new SendError(`X did not take it: ${message}`, code, { isRefused: true });
+  const isSuspected = code === AUTOMATED_CODE || /automated/i.test(message);
+  const error = `X did not take it: ${message}`;
+  return new SendError(error, isSuspected ? SUSPECTED : 'refused', { isRefused: true });
 }

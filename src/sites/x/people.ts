@@ -6,9 +6,11 @@ import type { Page } from 'puppeteer-core';
 import { type Ms, normHandle, WEEK } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import { postUrl } from './addresses.ts';
+import { postUrl, STATUS_PATH } from './addresses.ts';
+import { postElement, readCards } from './cards.ts';
 
 const MAX_POSTS = 12;
+const COLUMN = '[data-testid="primaryColumn"]';
 
 export type FollowState =
   'wrong_profile' | 'following' | 'requested' | 'available' | 'clicked' | 'unavailable';
@@ -26,12 +28,15 @@ export interface RecentPost {
 
 /** The person's own latest posts on the open profile. */
 export async function readRecentProfilePosts(page: Page, handle: string): Promise<RecentPost[]> {
-  const rows = await readPage(page, ownPosts, normHandle(handle));
-  const byId = new Map(rows.toReversed().map((row) => [row.id, row]));
-  return rows
-    .filter((row) => byId.get(row.id) === row)
-    .slice(0, MAX_POSTS)
-    .map((row) => ({ ...row, original: true, url: postUrl(row.author, row.id) }));
+  const cards = await readPage(page, readCards, `${COLUMN} ${postElement}`, STATUS_PATH);
+  const posts = new Map<string, RecentPost>();
+  for (const { path, datetime: createdAt, text, answered, reason } of cards) {
+    const [, author = '', id = ''] = /^\/(\w+)\/status\/(\d+)/.exec(path ?? '') ?? [];
+    const isOriginal = normHandle(author) === normHandle(handle) && answered.length === 0 && !reason;
+    if (!isOriginal || !text || !createdAt || posts.has(id)) continue;
+    posts.set(id, { id, author, text, createdAt, original: true, url: postUrl(author, id) });
+  }
+  return [...posts.values()].slice(0, MAX_POSTS);
 }
 
 /** The posts that are recent enough to be answered, newest first. */
@@ -80,34 +85,13 @@ export async function followBeforeDm(
   return 'unconfirmed';
 }
 
-function ownPosts(dom: Dom, handle: string): Omit<RecentPost, 'original' | 'url'>[] {
-  const column = dom.find('[data-testid="primaryColumn"]');
-  return (column ? dom.findAll('article[data-testid="tweet"]', column) : []).flatMap((article) => {
-    const link = dom
-      .findAll('a[href*="/status/"]', article)
-      .find((candidate) => dom.find('time', candidate) !== null);
-    const [, author = '', id = ''] = /^\/(\w+)\/status\/(\d+)/.exec(link?.getAttribute('href') ?? '') ?? [];
-    const text = dom.linesOf(dom.find('[data-testid="tweetText"]', article));
-    const createdAt = dom.find('time', link ?? article)?.getAttribute('datetime') ?? '';
-    const all = dom.textOf(article);
-    const isOwn =
-      author.toLowerCase() === handle &&
-      !/^pinned\b/i.test(all) &&
-      !/\breposted\b/i.test(all.slice(0, 180)) &&
-      !/replying to/i.test(all) &&
-      !dom.find('[data-testid="socialContext"]', article);
-    return isOwn && text && createdAt ? [{ id, author, text, createdAt }] : [];
-  });
-}
-
 function followsViewer(dom: Dom, handle: string): boolean {
   const column = dom.find('[data-testid="primaryColumn"]');
   if (!column || location.pathname.replaceAll('/', '').toLowerCase() !== handle) return false;
   return dom
-    .findAll('span', column)
+    .findAll('[data-testid="userFollowIndicator"]', column)
     .some(
       (label) =>
-        /^follows you$/i.test(dom.textOf(label)) &&
         label.getClientRects().length > 0 &&
         !label.closest('article[data-testid="tweet"], [data-testid="UserCell"]'),
     );
@@ -123,14 +107,11 @@ const followAction: Action<[handle: string, click: boolean], FollowState> = {
       if (button.closest('[data-testid="UserCell"], [data-testid="tweet"], aside')) continue;
       const label = (button.getAttribute('aria-label') ?? '').trim().toLowerCase();
       const id = button.dataset.testid ?? '';
-      const text = dom.textOf(button).toLowerCase();
       const people = label.match(/@\w+/g) ?? [];
       if (people.length !== 1 || people[0] !== `@${handle}` || button.getClientRects().length === 0) continue;
-      if (id.endsWith('-unfollow') || /^(following|unfollow)\b/.test(label)) return 'following';
-      if (/pending|requested|cancel.*request/.test(label) || /^(pending|requested)$/.test(text)) {
-        return 'requested';
-      }
-      if (!id.endsWith('-follow') || !/^follow\s+@/.test(label) || text !== 'follow') continue;
+      if (id.endsWith('-unfollow')) return 'following';
+      if (id.endsWith('-cancel') || /pending|requested|cancel.*request/.test(label)) return 'requested';
+      if (!id.endsWith('-follow')) continue;
       if (button.matches(':disabled, [aria-disabled="true"]')) return 'unavailable';
       if (click) button.click();
       return click ? 'clicked' : 'available';

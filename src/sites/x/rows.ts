@@ -5,7 +5,7 @@ import { type Notices, type PageRead, type PostRow, pageRead } from '../own-post
 import { readPage } from '../page-functions.ts';
 import { STATUS_PATH, siteUrl } from './addresses.ts';
 import { postElement, type RawCard, readCards } from './cards.ts';
-import { WRITTEN_BY_PEOPLE } from './site-words.ts';
+import { isRefused, WRITTEN_BY_PEOPLE } from './site-words.ts';
 
 const NOTICES: Notices = {
   unavailable: /this post is unavailable|this page doesn.t exist|post was deleted|account is suspended/i,
@@ -19,19 +19,18 @@ const NOTHING_LOADED: Notices = { ...NOTICES, rateLimited: /rate limit exceeded|
 export async function readXRows(page: Page): Promise<PageRead> {
   const cards = await readPage(page, readCards, postElement, STATUS_PATH);
   const siteText = await readPage(page, (dom, except) => dom.allText(undefined, except), WRITTEN_BY_PEOPLE);
-  return pageRead(cards.map(rowOf), siteText, cards.length > 0 ? NOTICES : NOTHING_LOADED);
+  const read = pageRead(cards.map(rowOf), siteText, cards.length > 0 ? NOTICES : NOTHING_LOADED);
+  return { ...read, rateLimited: read.rateLimited || (await isRefused(page)) };
 }
 
-function rowOf({ path, datetime, author, text, lines, isAd }: RawCard): PostRow {
-  const around = lines.join('\n').replace(text, '');
-  const answered = /replying to\s+((?:@\w+[\s,]*(?:and\s+)?)+)/i.exec(around)?.[1] ?? '';
+function rowOf({ path, datetime, author, text, answered, isAd }: RawCard): PostRow {
   return {
     // A path without a time is the address of another post, such as a quoted one.
     url: path && datetime ? new URL(path, siteUrl).href : null,
     author,
     text,
     datetime,
-    replyingTo: [...answered.matchAll(/@(\w+)/g)].map(([, handle]) => handle),
+    replyingTo: answered,
     promoted: isAd,
   };
 }

@@ -3,6 +3,8 @@
 
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
+import { followRequests } from '../requests.ts';
+import { postElement } from './cards.ts';
 
 /** Names and texts that people wrote, also in quoted posts and previews of links. */
 export const WRITTEN_BY_PEOPLE = [
@@ -38,12 +40,17 @@ export interface Notice {
 export async function readNotice(page: Page): Promise<Notice> {
   const words = await readPage(page, siteWords, WRITTEN_BY_PEOPLE);
   return {
-    slowDown: SLOW_DOWN.test(words ?? ''),
+    slowDown: SLOW_DOWN.test(words ?? '') || (await isRefused(page)),
     gone: GONE.test(words ?? ''),
     missing: MISSING.test(words ?? ''),
     empty: words === null,
   };
 }
+
+/** Whether the page shows no posts because the site refused its requests, whatever language it says that in. */
+export const isRefused = async (page: Page): Promise<boolean> =>
+  followRequests(page).wereTooMany &&
+  !(await readPage(page, (dom, post) => dom.find(post) !== null, postElement));
 
 /** Whether the site says that a search found nothing. While the page is loading, it does not say anything. */
 export async function hasNoResults(page: Page): Promise<boolean> {

@@ -38,14 +38,6 @@ async function waitForPeople(page: Page): Promise<void> {
   await waitForElement(page, '[data-testid="UserCell"]');
 }
 
-/**
- * The followers without the suggestions that the site adds to the list. Suggestions lack the label "Follows
- * you". If no row has the label, the page is in another language, and all rows count.
- */
-function confirmedFollowers(rows: UserCell[]): UserCell[] {
-  return rows.some(({ followsYou }) => followsYou) ? rows.filter(({ followsYou }) => followsYou) : rows;
-}
-
 const ROWS_PER_SCREEN = 6;
 const MAX_STALE = 3;
 
@@ -67,9 +59,10 @@ export async function readFollowers(
   let stale = 0;
   for (let scrolls = Math.min(Math.ceil(count / ROWS_PER_SCREEN) + 3, maxScrolls); ; scrolls--) {
     const before = found.size;
-    for (const row of confirmedFollowers(await readUserCells(page, { mainOnly: true }))) {
+    for (const row of await readUserCells(page, { mainOnly: true })) {
       const key = row.handle.toLowerCase();
-      if (!found.has(key)) found.set(key, row);
+      // The site adds people to the list whom it suggests.
+      if (row.followsYou && !found.has(key)) found.set(key, row);
     }
     stale = found.size > before ? 0 : stale + 1;
     if (found.size >= count || stale >= MAX_STALE || scrolls <= 0) break;
@@ -111,13 +104,14 @@ function userCells(dom: Dom, mainOnly: boolean): UserCell[] {
       const isHandle = (line: string) => line.toLowerCase() === `@${handle.toLowerCase()}`;
       const name = isHandle(lines[0]) ? '' : lines[0];
       const told = lines.slice(name ? 1 : 0).filter((line) => !isHandle(line));
-      const isLabel = /^(follow|following|followed by|follows you|click to follow)\b/i;
+      const indicator = dom.find('[data-testid="userFollowIndicator"]', cell);
+      const labels = [indicator, ...dom.findAll('button, [role="button"]', cell)].map(dom.textOf);
       return [
         {
           handle,
           name,
-          bio: told.filter((line) => !isLabel.test(line)).join(' '),
-          followsYou: told.some((line) => /^follows you$/i.test(line)),
+          bio: told.filter((line) => !labels.includes(line)).join(' '),
+          followsYou: indicator !== null,
         },
       ];
     });

@@ -68,7 +68,7 @@ export function commentCard(post: Post, comment: Comment, votes: Votes, sort?: S
       ${author === post.author && html`<b class="op">OP</b>`} <span>•</span> ${age(created)}</div>
     <div slot="comment" class="text">${markdown(text)}</div>
     <shreddit-comment-action-row class="actions">${voteButtons(comment, votes)}
-      ${!isGone && !post.marks.includes('locked') && html`<button class="plain" data-answer>Reply</button>`}
+      ${!isGone && !post.marks.includes('locked') && html`<span slot="comment-reply"><button class="plain" data-answer>Reply</button></span>`}
     </shreddit-comment-action-row>
     <div class="answers">${commentList(post, votes, { parent: id, sort })}</div>
   </shreddit-comment>`;

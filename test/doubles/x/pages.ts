@@ -81,7 +81,7 @@ export function profilePage(x: XDouble, name: string, url: URL, visitor = ''): M
   if (person.marks.includes('suspended')) return html`<p class="empty">Account suspended</p>`;
   const isHidden = person.marks.includes('protected') && !x.isFollowing(visitor, name);
   return html`${about(person)}${visitor && visitor !== name && contact(x, person, visitor)}
-    ${x.trouble.slowDown && html`<p class="empty">Something went wrong. Try reloading.</p>`}
+    ${x.trouble.slowDown && html`<p class="empty" data-loads="/i/api/graphql/UserTweets"></p>`}
     ${isHidden && html`<p class="empty">These posts are protected</p>`}
     ${
       !isHidden &&
@@ -115,9 +115,11 @@ function about({ handle, name, bio, place, site, joined, followers, marks }: Per
       <a href="/${handle}/verified_followers">${followers.toLocaleString('en')} Followers</a></p></div>`;
 }
 
+const FOLLOWS_YOU = html`<div class="context" data-testid="userFollowIndicator"><span>Follows you</span></div>`;
+
 function contact(x: XDouble, { handle, marks }: Person, visitor: string): Markup {
   const isMet = x.isFollowing(handle, visitor);
-  return html`<div class="contact">${isMet && html`<span>Follows you</span>`}
+  return html`<div class="contact">${isMet && FOLLOWS_YOU}
     ${(isMet || !marks.includes('reserved')) && html`<button class="button" data-testid="sendDMFromProfile" aria-label="Message" data-message="${handle}">✉</button>`}
     ${followButton(x, handle, visitor)}</div>`;
 }
@@ -132,7 +134,7 @@ function followButton(x: XDouble, handle: string, visitor: string): Markup {
 function cell(x: XDouble, { handle, name, bio }: Person, visitor: string): Markup {
   return html`<div class="cell" data-testid="UserCell"><div><a href="/${handle}"><b>${name}</b></a></div>
     <div><a href="/${handle}">@${handle}</a></div>
-    ${x.isFollowing(handle, visitor) && html`<div class="context">Follows you</div>`}
+    ${x.isFollowing(handle, visitor) && FOLLOWS_YOU}
     <div>${followButton(x, handle, visitor)}</div><div>${bio}</div></div>`;
 }
 
@@ -176,8 +178,8 @@ function tweet(
   const replies = x.answers(post).length;
   const isClosed = marks.includes('limited');
   return html`<article data-testid="tweet" role="article" tabindex="0" data-id="${id}">
-    ${reposter && html`<div class="context">${reposter} reposted</div>`}
-    ${marks.includes('pinned') && !under && html`<div class="context">Pinned</div>`}
+    ${reposter && html`<a class="context" href="/${reposter}"><span data-testid="socialContext">${reposter} reposted</span></a>`}
+    ${marks.includes('pinned') && !under && html`<div class="context" data-testid="socialContext">Pinned</div>`}
     ${marks.includes('video') && html`<div class="media" data-testid="videoPlayer"><time>0:42</time></div>`}
     <div class="byline"><span class="avatar" aria-hidden="true">${author[0].toUpperCase()}</span>
       <div data-testid="User-Name"><a href="/${author}"><b>${author}</b></a> <a href="/${author}">@${author}</a>

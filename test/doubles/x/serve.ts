@@ -26,6 +26,7 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
   const name = x.account(cookies.auth_token);
   if (x.trouble.tooManyRequests) return { status: 429, body: 'Too many requests' };
   if (place === 'static') return asset(what);
+  if (url.pathname.endsWith('/UserTweets')) return { status: 429 };
   if (url.pathname.endsWith('/CreateTweet')) return createTweet(x, request, name);
   if (url.pathname.startsWith('/i/api/chat/')) return chat(x, request, name);
   if (url.pathname.startsWith('/i/api/follow/')) {
@@ -82,6 +83,8 @@ function follow(x: XDouble, name = '', person: string): SiteAnswer {
   return json({});
 }
 
+const AUTOMATED = { message: 'This request looks like it might be automated.', code: 226 };
+
 interface Order {
   variables: { tweet_text: string; reply?: { in_reply_to_tweet_id: string } };
 }
@@ -94,7 +97,7 @@ async function createTweet(x: XDouble, { body }: SiteRequest, name = ''): Promis
   const isRefused = trouble.refuses || !name || parent?.marks.includes('limited') || (reply && !parent);
   if (isRefused) {
     const status = typeof trouble.refuses === 'number' ? trouble.refuses : undefined;
-    return { ...json({ errors: [{ message: 'This request looks like it might be automated.' }] }), status };
+    return { ...json({ errors: [AUTOMATED] }), status };
   }
   const post = x.post(name, text, parent?.id);
   if (trouble.loses === 'answer') return new Promise(() => {});

@@ -8,6 +8,7 @@ import { settings } from './settings.ts';
 for (const place of document.querySelectorAll<HTMLElement>('[data-composer]')) fillComposer(place);
 loadMoreWhileScrolling();
 for (const place of document.querySelectorAll<HTMLElement>('[data-chat]')) drawChat(place);
+for (const place of document.querySelectorAll<HTMLElement>('[data-loads]')) loadPosts(place);
 
 document.addEventListener('click', (event) => {
   const control = (event.target as Element).closest<HTMLElement>('a, button');
@@ -22,6 +23,11 @@ document.addEventListener('click', (event) => {
   if (settings.name) openDialog(id);
   else say('Log in to reply.');
 });
+
+async function loadPosts(place: HTMLElement): Promise<void> {
+  const { ok } = await fetch(place.dataset.loads ?? '');
+  if (!ok) place.textContent = 'Something went wrong. Try reloading.';
+}
 
 async function follow(button: HTMLElement): Promise<void> {
   const person = button.dataset.follow ?? '';
