@@ -257,6 +257,15 @@ describe('the menu of a card', () => {
       agentId: 'maya',
       patch: { approvalMode: 'manual' },
     });
+
+    await choose('maya', 'Switch to auto-publish');
+    await main.reads('.question p', /^Let Maya publish by itself\?/);
+    await answer('Cancel');
+    await choose('maya', 'Switch to auto-publish');
+    await answer('Publish automatically');
+    await main.reads('.toast', /^Now posting automatically/);
+    const patches = await main.called('applyAgentPatch');
+    expect(patches.slice(2)).toEqual([{ agentId: 'maya', patch: { approvalMode: 'auto' } }]);
   });
 
   test('does not offer this choice for agents that always need review', async () => {

@@ -227,7 +227,7 @@ function answer(input: Input, platform: SkillKey, terms: string[]): OnboardingCo
 
 /** Settings of agents that comment on Instagram and Facebook. */
 const comments = (input: Input): OnboardingConfig => ({
-  commentLimitPerDay: number(input, 'dailyLimit', 'commentLimitPerDay', 20),
+  commentLimitPerDay: number(input, 'dailyLimit', 'commentLimitPerDay', 5),
   commentsPerCycle: number(input, 'perCycle', 'commentsPerCycle', 3, { max: 10 }),
   replyTone: replyTone(input),
   visionEnabled: input.visionEnabled !== false,

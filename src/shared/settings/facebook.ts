@@ -4,7 +4,13 @@ import { facebookName } from '../handle.ts';
 import { PLATFORMS } from '../platforms.ts';
 import { keywords, perDay } from './common.ts';
 import { account } from './identity.ts';
-import { META_COMMENTS_PER_RUN, META_REPLIES, META_TONE, metaIdentity } from './instagram.ts';
+import {
+  META_COMMENTS_PER_RUN,
+  META_FIRST_LIMIT,
+  META_REPLIES,
+  META_TONE,
+  metaIdentity,
+} from './instagram.ts';
 import { asking, atLeast, distinct, type Skill } from './question.ts';
 import { REPLY_STRATEGY, REPLY_STYLE } from './replies.ts';
 import { flag, list, number } from './setting.ts';
@@ -50,6 +56,7 @@ export const facebook = asking(
       id: 'fb-comment-limit',
       label: 'Max comments per day',
       intro: 'Facebook has strict spam detection - keep this conservative.',
+      start: META_FIRST_LIMIT,
       range: [1, 60],
       unit: 'comments / day',
       warning: { above: 30, text: 'More than 30 comments/day may look spammy. Keep it under 30.' },

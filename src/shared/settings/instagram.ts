@@ -39,6 +39,9 @@ export const PROFILE = 'a valid Instagram handle or profile URL';
 export const otherProfiles = (handles: string[], { instagramHandle: own }: OnboardingConfig): string[] =>
   distinct(handles).filter((handle) => handle !== instagramHandle(own));
 
+/** Comments a day of a new agent. Instagram and Facebook lock accounts that suddenly write a lot. */
+export const META_FIRST_LIMIT = 5;
+
 export const META_COMMENTS_PER_RUN: Question = {
   step: 'replies',
   id: 'comments-per-cycle',
@@ -104,6 +107,7 @@ export const instagram = asking(
       id: 'comment-limit',
       label: 'Max comments per day',
       intro: 'Instagram has stricter spam detection than Twitter - keep this conservative.',
+      start: META_FIRST_LIMIT,
       range: [1, 60],
       unit: 'comments / day',
       warning: { above: 30, text: 'More than 30 comments/day may look spammy. Keep it under 30.' },

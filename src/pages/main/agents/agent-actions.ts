@@ -34,12 +34,17 @@ export function editItem({ id }: LiveAgent): MenuItem {
 export function modeItem(agent: LiveAgent): MenuItem | undefined {
   const { id, platform } = agent;
   if (platformFacts(platform)?.reviewOnly) return undefined;
-  const isManual = runMode(agent) === 'review';
-  return {
-    label: isManual ? 'Switch to auto-publish' : 'Switch to review',
-    icon: 'swap',
-    run: () => changeMode(id, isManual ? 'auto' : 'manual'),
-  };
+  return runMode(agent) === 'review'
+    ? { label: 'Switch to auto-publish', icon: 'swap', run: () => publishUnread(agent) }
+    : { label: 'Switch to review', icon: 'swap', run: () => changeMode(id, 'manual') };
+}
+
+async function publishUnread({ id, personaName }: LiveAgent): Promise<void> {
+  const who = personaName?.trim() || 'this agent';
+  const question = `Let ${who} publish by itself? From its next run on, you no longer read its texts first.`;
+  if (await confirmDialog(question, { yes: 'Publish automatically', careful: true })) {
+    await changeMode(id, 'auto');
+  }
 }
 
 export function duplicateItem({ id }: LiveAgent): MenuItem {
