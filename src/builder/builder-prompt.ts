@@ -111,7 +111,7 @@ const FIELDS: [name: string, value: string][] = [
   ['postFreqHrs', '1|2|4|5|24'],
   [
     'approvalMode',
-    '"manual|auto (what a run PRODUCES, not when it runs: auto publishes immediately, manual saves a draft to the Actions tab for the user to review; independent of the schedule either way)"',
+    '"manual|auto (what a run PRODUCES, not when it runs: auto publishes immediately, manual saves a draft to the Actions tab for the user to review; independent of the schedule either way; manual unless the user asks for automatic)"',
   ],
   [
     'reviewDraftCap',

@@ -594,6 +594,17 @@ describe('the trial', () => {
     expect(lessons).toEqual(['edited', 'approved']);
   });
 
+  test.each([
+    ['manual', ['#btn-skip-trial']],
+    ['auto', ['#btn-approve:enabled', '#btn-execute-trial']],
+  ])('leads to the mode "%s", whatever the model proposed, after %j', async (approvalMode, buttons) => {
+    const draft = { ...DRAFT, approvalMode: 'auto' as const };
+    await toTrial({ agentBuilderChat: ({ history }) => (history.length === 0 ? asks : proposes(draft)) });
+    await page.reads('#trial-draft-text', 'Because.');
+    for (const button of [...buttons, '#btn-launch:enabled']) await page.click(button);
+    expect((await page.called('completeOnboarding'))[0]).toMatchObject({ approvalMode });
+  });
+
   test('publishes nothing after a double click on "Approve", not even a slow one', async () => {
     await toTrial();
     await shows('#btn-approve:enabled');

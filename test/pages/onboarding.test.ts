@@ -279,7 +279,9 @@ test.each(Object.entries(skills))(
     await reach('#btn-launch');
     await press('Enter');
     const [{ _changedFields, ...agent }] = await page.called('completeOnboarding');
-    const stored = { ...persona, platform: skill, aiProvider: 'tarvo-ai', ...steps.stored };
+    // The trial was skipped, so nobody has read a text of this agent.
+    const settings = { aiProvider: 'tarvo-ai', approvalMode: 'manual', ...steps.stored };
+    const stored = { ...persona, platform: skill, ...settings };
     expect(agent).toMatchObject(stored);
     await page.called('startScheduler');
 

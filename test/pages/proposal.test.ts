@@ -84,6 +84,7 @@ test.each<[SkillKey, object, object]>([
   ],
   ['facebook', { facebookHandle: 'Ada / Bakery', includeReels: null }, { facebookHandle: 'Ada / Bakery' }],
   ['twitter-post', { postFreqHrs: 3, topics: 7, webResearchEnabled: true }, { webResearchEnabled: true }],
+  ['twitter-reply', { approvalMode: 'auto' }, { approvalMode: '' }],
 ])('%s gets the usable parts of a proposal, and nothing else', (skill, proposed, expected) => {
   const draft = proposed as AgentConfigDraft;
   const settings = settingsOf(draft, { scrapedSite: site }, skill);

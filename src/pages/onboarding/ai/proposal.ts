@@ -111,6 +111,8 @@ export function settingsOf(
   const hours = Number(draft.postFreqHrs);
   if (HOURS.includes(hours)) changes.postFreqHrs = hours;
   if (facts?.reviewOnly) changes.approvalMode = 'manual';
+  // Only the user can choose that nobody reads the texts first, so this leaves the choice open.
+  else if (changes.approvalMode === 'auto') changes.approvalMode = '';
   return changes;
 }
 

@@ -98,13 +98,17 @@ const dayPicker = (day: number) => html`<p class="time-picker" id="weekly-day-pi
   </select>
 </p>`;
 
+/** Unless the user has chosen a mode, an agent asks first until they have approved one of its texts. */
+const modeOf = ({ approvalMode }: typeof editor.agent) =>
+  approvalMode || (trialFlags().trialSkipped ? 'manual' : 'auto');
+
 const modes = (auto: string) => html`<div class="question approval-mode-section" data-setting="approvalMode">
   <p class="label">What each run does</p>
   <p class="hint">The schedule above decides when it runs. This decides what it does.</p>
   ${choiceCards({
     name: 'approval-mode',
     label: 'What each run does',
-    chosen: editor.agent.approvalMode || 'auto',
+    chosen: modeOf(editor.agent),
     cards: [
       { value: 'auto', name: auto },
       { value: 'manual', name: 'Save it as a draft for me to review' },
@@ -122,7 +126,7 @@ async function finishOnboardingAndLaunch(): Promise<void> {
   const isNew = !agent.onboardingComplete;
   const { cadence } = chosen();
   Object.assign(agent, scheduleSettings(agent, chosen()));
-  if (isNew) agent.approvalMode ||= 'auto';
+  if (isNew) agent.approvalMode = modeOf(agent);
   const answer = await answerTo(completeOnboardingSafely(isNew ? trialFlags() : {}));
   if (!answer.ok) {
     problem = answer.error || 'The agent could not be saved. Try again.';
