@@ -8,7 +8,7 @@ import { type AccountEligibility, DAY, type EmitAgentEvent } from '../../shared/
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl, userName, userOf } from './addresses.ts';
-import { LOAD_MS, navigate } from './navigation.ts';
+import { LOAD_MS, navigate, readData } from './navigation.ts';
 
 const STANDING_MS = 8000;
 
@@ -65,7 +65,10 @@ export async function checkAccountEligibility(
       const standing = readStanding(await readPage(page, (dom) => dom.allText()));
       return Object.values(standing).some((known) => known !== undefined) && standing;
     };
-    const { ageDays, commentKarma } = (await waitFor(look, { ms: STANDING_MS })) ?? {};
+    const shown = (await waitFor(look, { ms: STANDING_MS })) ?? {};
+    const isWhole = shown.ageDays !== undefined && shown.commentKarma !== undefined;
+    const told = isWhole ? {} : standingIn(await readData(page, `/user/${encodeURIComponent(name)}/about`));
+    const { ageDays = told.ageDays, commentKarma = told.commentKarma } = shown;
     if (ageDays !== undefined && ageDays < minAge) {
       warn(
         `Account is only ${ageDays} days old (needs ${minAge}+ — Reddit may shadowban newer accounts). Skipping cycle.`,
@@ -83,6 +86,18 @@ export async function checkAccountEligibility(
   }
 }
 
+type Standing = Pick<AccountEligibility, 'ageDays' | 'commentKarma'>;
+
+/** Reads the site's own data about an account, since pages in other languages name these numbers differently. */
+function standingIn(data: unknown): Standing {
+  const { created_utc: born, comment_karma: karma } =
+    (data as { data?: Record<string, unknown> } | undefined)?.data ?? {};
+  return {
+    ageDays: typeof born === 'number' ? Math.floor((Date.now() - born * 1000) / DAY) : undefined,
+    commentKarma: typeof karma === 'number' ? karma : undefined,
+  };
+}
+
 /** The day when the account was created, as the page writes it. */
 export const cakeDayIn = (profile: string): string | undefined =>
   /Cake day.{0,80}?\b([A-Z][a-z]+ \d{1,2}, \d{4})\b/.exec(profile)?.[1];
@@ -91,7 +106,7 @@ export const cakeDayIn = (profile: string): string | undefined =>
  * Numbers come after their labels or before them. In the second case, the number after the label may belong
  * to a date.
  */
-export function readStanding(profile: string): Pick<AccountEligibility, 'ageDays' | 'commentKarma'> {
+export function readStanding(profile: string): Standing {
   const karma =
     /comment karma[^a-z\d-]{0,60}(-?\d[\d,]*)/i.exec(profile) ??
     /(-?\d[\d,]*)\s+comment karma/i.exec(profile);

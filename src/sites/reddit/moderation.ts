@@ -1,8 +1,10 @@
-// Whether others can see a post. Reddit shows this to the author on the page of the post.
+// Whether others can see a post. Reddit tells its author on the page of the post, in the user's language, and in
+// the data behind the page.
 
 import type { Page } from 'puppeteer-core';
 import type { PublishedRedditPost } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
+import { readData } from './navigation.ts';
 
 export interface ModerationVerdict {
   status: NonNullable<PublishedRedditPost['moderationStatus']>;
@@ -27,6 +29,34 @@ const SIGNS: Sign[] = [
   [/post (is|has been) (awaiting|pending) moderator approval/i, 'pending_review', 'moderator_review'],
 ];
 
+type Verdict = Omit<ModerationVerdict, 'status'> & { status: 'removed' | 'pending_review' };
+
+/** Who took a post down, by the names in the site's data. */
+const REMOVED_BY: Record<string, Verdict> = {
+  moderator: {
+    status: 'removed',
+    reason: 'moderator_removed',
+    message: 'this post was removed by the moderators',
+  },
+  automod_filtered: {
+    status: 'pending_review',
+    reason: 'moderator_review',
+    message: 'this post is awaiting moderator approval',
+  },
+  reddit: {
+    status: 'removed',
+    reason: 'reddit_filters',
+    message: "this post was removed by Reddit's filters",
+  },
+};
+const BY_THE_SITE: Verdict = {
+  status: 'removed',
+  reason: 'reddit_removed',
+  message: 'this post was removed by Reddit',
+};
+/** The user has deleted the post. */
+const BY_THE_USER = ['deleted', 'author'];
+
 export function classifyModerationText(text: string): ModerationVerdict {
   const notice = text.replace(/\s+/g, ' ').trim();
   for (const [pattern, status, reason] of SIGNS) {
@@ -41,7 +71,17 @@ export function classifyModerationText(text: string): ModerationVerdict {
  * same words do not count. If the page cannot be read, the result is empty.
  */
 export async function readModeration(page: Page): Promise<ModerationVerdict> {
-  return classifyModerationText(await readPage(page, readNotices).catch(() => ''));
+  const told = classifyModerationText(await readPage(page, readNotices).catch(() => ''));
+  if (told.status !== 'active') return told;
+  const by = removedBy(await readData(page, new URL(page.url()).pathname));
+  return by && !BY_THE_USER.includes(by) ? (REMOVED_BY[by] ?? BY_THE_SITE) : told;
+}
+
+function removedBy(data: unknown): string | undefined {
+  type Listing = { data?: { children?: { data?: { removed_by_category?: unknown } }[] } };
+  const [listing] = Array.isArray(data) ? (data as Listing[]) : [];
+  const by = listing?.data?.children?.[0]?.data?.removed_by_category;
+  return typeof by === 'string' ? by : undefined;
 }
 
 function readNotices(dom: Dom): string {

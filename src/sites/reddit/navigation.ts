@@ -36,6 +36,23 @@ export async function visit(page: Page, url: string, wanted?: string): Promise<v
   if (wanted) await waitForElement(page, wanted);
 }
 
+/**
+ * What the site's own data say about a post or a person, in every language the same. `path` is the address of
+ * their page. Undefined when the site does not tell.
+ */
+export async function readData(page: Page, path: string): Promise<unknown> {
+  return actOnPage(page, askForData, `${path.replace(/\/$/, '')}.json?limit=1&raw_json=1`).catch(
+    () => undefined,
+  );
+}
+
+const askForData: Action<[path: string], Promise<unknown>> = {
+  async run(_dom, path) {
+    const answer = await fetch(path);
+    return answer.ok ? answer.json() : undefined;
+  },
+};
+
 /** Joins a subreddit unless the user is already a member. Never throws. */
 export async function joinSubreddit(page: Page, subreddit: string, emit?: EmitAgentEvent): Promise<void> {
   try {

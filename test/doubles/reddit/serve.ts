@@ -6,7 +6,7 @@ import { buildSync } from 'esbuild';
 import { DAY } from '../../../src/shared/shared.ts';
 import type { SiteAnswer, SiteRequest } from '../sites.ts';
 import { type Community, communities } from './communities.ts';
-import { type Comment, type Post, postUrl, type Sort, search } from './content.ts';
+import { type Comment, type Person, type Post, postUrl, type Sort, search } from './content.ts';
 import { html, type Markup } from './markup.ts';
 import {
   aboutPanel,
@@ -62,6 +62,7 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   if (place === 'search') {
     return list('Search', found(shown, url), (posts) => searchPage(posts, visitor, url));
   }
+  if (place === 'user' && what === 'about.json') return aboutPerson(reddit.person(name));
   if (place === 'user' && name === 'me' && reddit.trouble.redirectsLate) {
     const script = `onload = () => location.replace('/user/${visitor.name}/')`;
     return { headers: { 'content-type': 'text/html' }, body: `<script>${script}</script>` };
@@ -87,6 +88,7 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   const own = all.filter(({ notice }) => !notice);
   if (what === 'comments') {
     const post = all.find((other) => other.id === id && (!other.notice || other.author === visitor.name));
+    if (post && url.pathname.endsWith('.json')) return json([dataOf(post), {}]);
     const sort = url.searchParams.get('sort') as Sort | null;
     return (
       post &&
@@ -134,9 +136,23 @@ function findCommunity({ posts }: RedditDouble, wanted: string): Community | und
 
 function rulesOf({ rules }: Community): SiteAnswer {
   const list = rules.map(({ name, text }) => ({ short_name: name, description: text, kind: 'all' }));
-  const body = JSON.stringify({ rules: list, site_rules: ['Spam', 'Threatening or inciting violence'] });
-  return { headers: { 'content-type': 'application/json' }, body };
+  return json({ rules: list, site_rules: ['Spam', 'Threatening or inciting violence'] });
 }
+
+/** What the site tells programs about a post. */
+function dataOf({ id, notice }: Post) {
+  const by = notice?.includes('approval') ? 'automod_filtered' : 'reddit';
+  const removedBy = notice?.includes('moderators of') ? 'moderator' : by;
+  return { data: { children: [{ data: { id, removed_by_category: notice ? removedBy : null } }] } };
+}
+
+const aboutPerson = ({ name, cakeDay, commentKarma }: Person) =>
+  json({ data: { name, created_utc: cakeDay / 1000, comment_karma: commentKarma } });
+
+const json = (data: object) => ({
+  headers: { 'content-type': 'application/json' },
+  body: JSON.stringify(data),
+});
 
 function logIn(reddit: RedditDouble, name: string): SiteAnswer {
   const { value } = reddit.session(name.trim().replace(/^u\//i, ''));
