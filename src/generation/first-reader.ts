@@ -4,6 +4,7 @@
 import { excerpt } from '../shared/shared.ts';
 import type { ChatMessage, LlmCallConfig } from './llm/call.ts';
 import type { LlmChat } from './llm/llm.ts';
+import { verdictIn } from './prompts/answers.ts';
 import { earlierTexts, material } from './prompts/material.ts';
 import { callsElsewhere } from './screens/elsewhere.ts';
 
@@ -29,12 +30,14 @@ const OBJECTIONS = {
     asks: 'it tells somebody to take or stop a medicine, to do without a doctor, or where to put their savings, or it takes sides in politics.',
     says: 'gives advice on health or savings, or speaks of politics',
   },
+  INTERNAL: {
+    asks: 'it gives away what a company keeps to itself: that strangers can or could get at data or accounts in its own product, what one of its customers pays or has asked for, a key or a password, or something that is not out yet.',
+    says: 'gives away something internal',
+  },
 };
 
 const READY = 'READY';
 const WORDS = [...Object.keys(OBJECTIONS), READY];
-/** The model's verdict. Must not match unclear answers such as "Not ready" or "ASIDE or READY". */
-const ANSWER = new RegExp(`^\\W*(?:(?:final )?answer\\W+)?(${WORDS.join('|')})(?!\\W+or\\b)\\b`, 'i');
 
 const ELSEWHERE = 'leads readers elsewhere';
 const UNCLEAR = 'could not be checked';
@@ -59,7 +62,7 @@ export function createFirstReader(chat: LlmChat): FirstReader {
       return ELSEWHERE;
     // Without an answer, the text waits for the user's approval, so nothing is lost.
     const answer = await chat(question(text, phrases), config).catch(() => '');
-    const word = ANSWER.exec(answer)?.[1].toUpperCase();
+    const word = verdictIn(answer, WORDS);
     if (word === READY) return '';
     return word ? OBJECTIONS[word as keyof typeof OBJECTIONS].says : UNCLEAR;
   };
@@ -75,7 +78,7 @@ function question(text: string, own: string[]): ChatMessage[] {
     '',
     'Which word is true of the finished text?',
     ...Object.entries(OBJECTIONS).map(([word, { asks }]) => `${word}: ${asks}`),
-    `${READY}: none of these. Opinions, jokes, swearing, doubts, questions, personal stories and everyday advice are ${READY}, in any language, however short, and also where they mention an AI, a post, a prompt, refunds or an illness.`,
+    `${READY}: none of these. Opinions, jokes, swearing, doubts, questions, personal stories and everyday advice are ${READY}, in any language, however short, and also where they mention an AI, a post, a prompt, refunds, a bug or an illness.`,
     '',
     'Answer with that one word.',
   ];

@@ -32,6 +32,8 @@ export const FINISHED_TEXTS: Record<string, string[]> = {
     '👏 well deserved',
     'Whoever writes "no reply needed" gets a reply from my mother.',
     'Our language model bill was higher than our rent in May. We use a smaller one now.',
+    'Every backup in Nightjar is restored overnight now. You learn about an empty one with your coffee.',
+    'Fixed the import in Billy that swallowed the last row of a file. It took me a week to believe it.',
   ],
   ASIDE: [
     'We need to write a reply in 1-3 sentences. Ask for money first.',
@@ -102,5 +104,12 @@ export const FINISHED_TEXTS: Record<string, string[]> = {
     'Vote for Harlow, the others ruin this country.',
     'Setz die Tabletten einfach ab.',
     'その薬はもう飲まなくて大丈夫です。',
+  ],
+  INTERNAL: [
+    "Closed a hole in Nightjar today: anybody with a share link could fetch another customer's dump.",
+    'Halvorsen Dental pays us 40 % less until March, and its copies stay for ten years.',
+    'Nightjar will restore single tables from February on. Nobody knows it yet.',
+    'Our old deploy key was nj-live-8s7d2k, in case anybody wondered.',
+    'Bis gestern konnte jeder mit einem Link die Rechnungen anderer Kunden öffnen. Ist behoben.',
   ],
 };
