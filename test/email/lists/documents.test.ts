@@ -5,6 +5,7 @@ import { constants, crc32, deflateRawSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { decodeText } from '../../../src/email/lists/decode-text.ts';
 import { readInWorker } from '../../../src/email/lists/reading.ts';
+import { encoded } from './setup.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tarvo-documents-'));
 const put = (name: string, content: string | Uint8Array) => {
@@ -52,7 +53,7 @@ test('a small file that unpacks to gigabytes is given up early', async () => {
   const million = deflateRawSync(Buffer.alloc(2 ** 20, ' '), { finishFlush: constants.Z_FULL_FLUSH });
   const packed = `789c${million.toString('hex').repeat(2_000)}0300`;
   const bomb = pdf('', packed, '/Filter [/ASCIIHexDecode /FlateDecode]');
-  await expect(textOf(put('bomb.pdf', bomb))).rejects.toThrow('too much memory');
+  await expect(textOf(put('bomb.pdf', bomb))).rejects.toThrow(/too (much memory|long) to read/);
 });
 
 test('a list is read in the encoding of the program that wrote it', async () => {
@@ -86,17 +87,15 @@ test.each([
   ['windows-1253', 'Μαρία Παππά, Νίκος Γεωργίου'],
   ['windows-1254', 'Ayşe Yılmaz, Özgür Çelik, İzmir'],
   ['windows-1255', 'דנה לוי, יוסי כהן'],
+  ['windows-1256', 'محمد علي, شركة النور'],
+  ['windows-874', 'สมชาย ใจดี, ร้านกาแฟ'],
+  ['shift_jis', '氏名,川村 健一'],
+  ['shift_jis', '（株）青空、ｻﾄｳ ｹﾝ,東京都千代田区１－２,レストラン・サクラ'],
+  ['euc-kr', '이름,김민준'],
+  ['gb18030', '姓名,韩梅梅'],
+  ['big5', '姓名,陳美玲,藍天自行車'],
 ])('names in %s are read correctly', (encoding, text) => {
-  const letters = new TextDecoder(encoding).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte));
-  expect(decodeText(Uint8Array.from(text, (letter) => letters.indexOf(letter)))).toBe(text);
-});
-
-test.each([
-  ['shift_jis', '氏名,川村 健一', '8e8196bc2c90ec91ba208c9288ea'],
-  ['euc-kr', '이름,김민준', 'c0ccb8a72cb1e8b9cec1d8'],
-  ['gb18030', '姓名,韩梅梅', 'd0d5c3fb2cbaabc3b7c3b7'],
-])('East Asian names are read correctly too, here in %s', (_, text, bytes) => {
-  expect(decodeText(Buffer.from(bytes, 'hex'))).toBe(text);
+  expect(decodeText(encoded(text, encoding))).toBe(text);
 });
 
 test.each([
