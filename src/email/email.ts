@@ -29,6 +29,7 @@ export { buildEmailCampaign } from './campaigns/from-outside.ts';
 export { mayWriteAgain } from './campaigns/recontact.ts';
 export { maxUnreviewed } from './campaigns/settings-reader.ts';
 export { enrichEmail, type PersonToFind, verifyProviderKey } from './enrichment/enrichment.ts';
+export { leaveOutRefusals } from './lists/late-refusals.ts';
 export type { ListDrain, ListDrains } from './lists/row-requests.ts';
 export { asLocalPart, isNamedAfter } from './name-in-address.ts';
 export {

@@ -28,6 +28,7 @@ const NO_COLUMNS: ColumnMapping = {
   moreEmails: [],
   morePlaces: [],
   signals: [],
+  noEmails: [],
 };
 const FILE: ParsedFile = {
   ok: true,
@@ -49,6 +50,7 @@ const PROBLEMS: Problems = {
   invalidEmail: 0,
   duplicatesInFile: 0,
   refused: 0,
+  refusedIn: [],
   alreadyEmailed: 0,
   suppressed: 0,
 };
@@ -64,6 +66,7 @@ test('of two columns for one field the first is used, but all of them for addres
     'location',
     'title',
     'location',
+    'noEmails',
   ];
   const suggestedMapping = readMapping(targets);
   expect(suggestedMapping).toEqual({
@@ -74,12 +77,14 @@ test('of two columns for one field the first is used, but all of them for addres
     location: 5,
     morePlaces: [7],
     signals: [0, 4],
+    noEmails: [8],
   });
   expect(suggestedTargets({ ...FILE, headers: targets, suggestedMapping })).toEqual(targets.with(6, ''));
 });
 
 test.each<[ListImport['listType'], Target[], string]>([
-  ['company', ['email'], 'A company list needs a company name or website column.'],
+  ['company', ['location'], 'A company list needs a company name, website or email column.'],
+  ['company', ['email'], ''],
   ['company', ['website'], ''],
   [
     'contact',
@@ -254,7 +259,7 @@ test('a row is corrected in the list, and typing is not interrupted while others
 test('a file becomes a campaign that is processed at once', async () => {
   const { campaigns } = await open(status(), {
     emailCsvParse: { ok: false, error: 'Empty file', errors: [] } as never,
-    emailCsvValidate: { ...PROBLEMS, importable: 2, invalidEmail: 1 },
+    emailCsvValidate: { ...PROBLEMS, importable: 1, invalidEmail: 1, refused: 1, refusedIn: ['Désinscrit'] },
     emailContextParse: {
       ok: true,
       brief: 'SMS for practices',
@@ -283,7 +288,8 @@ test('a file becomes a campaign that is processed at once', async () => {
   await main.page.waitForFunction((error) => !document.querySelector(error), {}, error);
   // With a double click, the user has not read the last step yet.
   await main.page.click(next, { count: 2 });
-  await main.reads('.list-campaign .summary b', '2 of 3 rows ready to personalize');
+  await main.reads('.list-campaign .summary b', '1 of 3 rows ready to personalize');
+  await main.reads('.list-campaign .summary p:nth-child(2)', '1 left out: Désinscrit');
   expect(main.count('emailCsvImport')).toBe(0);
 
   await main.click('#list-import button::-p-text(Add context docs)');

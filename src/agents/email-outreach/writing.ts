@@ -158,7 +158,9 @@ function question(recipient: Recipient, { priorThread }: Occasion): string {
     observation && `A first look picked this out; check it against the rest: ${observation}`,
     reasoning && `Why they may need the product, in our own words: ${reasoning}`,
   ];
-  const language = words && ' Its language is that of their website.';
+  const language = words
+    ? ' Its language is that of their website.'
+    : ' Its language is the one that people speak where the reader lives, and that of your product where you cannot tell.';
   return `${material(known.filter(Boolean).join('\n\n'))}
 
 Write the ${priorThread ? 'follow-up. Its language is that of the first email.' : `email.${language}`}`;

@@ -1,18 +1,14 @@
 // Summarises the user's documents into a brief for a campaign's e-mails. The page shows it for editing;
 // nothing is stored here.
 
-import type { BuildAgentContext } from '../../engine/engine.ts';
-import { type LlmChat, withoutFence } from '../../generation/generation.ts';
+import { withoutFence } from '../../generation/generation.ts';
 import { type AnswerOf, answerTo, type Handlers, type PayloadOf } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import { type DocumentText, SUPPORTED } from './documents.ts';
 import type { ImportServices } from './import.ts';
 import { readInWorker } from './reading.ts';
 
-export interface BriefServices extends Pick<ImportServices, 'pickFiles'> {
-  chat: LlmChat;
-  buildAgentContext: BuildAgentContext;
-}
+export type BriefServices = Pick<ImportServices, 'pickFiles' | 'chat' | 'buildAgentContext'>;
 
 const MAX_DOCUMENTS = 3;
 /** Enough for 300 words in any language. */

@@ -3,8 +3,12 @@
 /** Some programs export `="0049"`, so that zeros are not lost, and names as links to profiles. */
 const TEXT = /^="([^"]*)"$/;
 const LINK = /^=HYPERLINK\(\s*"([^"]*)"\s*(?:[,;]\s*"([^"]*)"\s*)?\)$/i;
-/** Placeholders for "nothing". "Na" and "Null" are missing here because people have these names. */
-const NOTHING = /^(?:[-–—?]+|n\/a|#(?:n\/a|name\?|ref!|value!|div\/0!|num!|null!))$/i;
+/**
+ * Placeholders for "nothing", also those that databases write for a missing date. "Na" and "Null" are not here
+ * because people have these names.
+ */
+const NOTHING =
+  /^(?:[-–—?]+|n\/a|#(?:n\/a|name\?|ref!|value!|div\/0!|num!|null!)|(?:0000-00-00|00[./]00[./]0000|1970-01-01)(?: .*|T.*)?)$/i;
 const UNSET = ['null', 'NULL'];
 /** Must not match notes such as "=> call her". */
 const FORMULA =

@@ -5,8 +5,9 @@ import { isNamedAfter } from '../name-in-address.ts';
 import { companyDomainOf, isFreeMailDomain, type ListRowInput, normDomain } from '../store/store.ts';
 import { addressesInCell, nameBesideAddress } from './cell-addresses.ts';
 import { cellText } from './cell-text.ts';
+import type { ToldColumns } from './column-question.ts';
 import { type Field, isCalled, isEnglish, partNames } from './other-headers.ts';
-import { isAboutConsent } from './refusals.ts';
+import { isAboutConsent, isYesOrNo } from './refusals.ts';
 
 export const URL_RE = /^(?:https?:\/\/)?(?:[a-z\d-]+\.)+[a-z]{2,}(?:\/\S*)?$/i;
 const LINKEDIN = /linkedin\.com\//i;
@@ -25,12 +26,13 @@ const HEADERS: Record<Field, RegExp> = {
   lastName: /last[\s_-]*name|surname|^lname$/i,
   title: /title|role|position|designation|job/i,
   location: /location|city|state|country|region(?!al)|hq|headquarter|\bgeo\b/i,
-  contactName: /^name$|^full[\s_-]*name$|contact|founder|person|owner|ceo/i,
+  // "Contacted" is no name, and "Ne pas contacter" is none either.
+  contactName: /^name$|^full[\s_-]*name$|contact(?!e[dr]|ar|é)|founder|person|owner|ceo/i,
   company: /company|organi[sz]ation|account|business|employer|firm/i,
 };
 const FIELDS = Object.keys(HEADERS) as Field[];
 const SIGNALS =
-  /funding|round|raised|amount|invest|series|note|signal|description|about|industry|news|announce/i;
+  /funding|round|raised|amount|invest|series|note|signal|description|about|industry|news(?!letter)|announce/i;
 
 const CONTENTS = {
   email: (value: string) => addressesInCell(value).length > 0,
@@ -38,7 +40,9 @@ const CONTENTS = {
   website: (value: string) => URL_RE.test(value),
 } satisfies Partial<Record<Field, (value: string) => boolean>>;
 const TOLD_BY_CONTENT = Object.keys(CONTENTS) as (keyof typeof CONTENTS)[];
-const NAMES: Field[] = ['company', 'contactName', 'firstName', 'lastName'];
+/** What the cells of a column are. `answer`: yes or no. */
+type Kind = Field | 'number' | 'answer';
+const NO_NUMBERS: Field[] = ['company', 'contactName', 'firstName', 'lastName', 'title'];
 /** Phone numbers, dates and database keys. These are never names, whatever the column's header says. */
 const NUMBER = /^\P{L}+$|^(?=\S*\d)\S{12,}$/u;
 
@@ -52,11 +56,18 @@ const PLACES = /location|city|town|state|province|country|region/g;
 const placeOf = (header: string) =>
   isCalled('location', header) ? '' : header.toLowerCase().replace(PLACES, '').replace(/\P{L}/gu, '');
 
-export function suggestMapping(headers: string[], sampleRows: string[][] = []): ColumnMapping {
+/** `told` is what the model said about columns that are not known by their names. */
+export function suggestMapping(
+  headers: string[],
+  sampleRows: string[][] = [],
+  told?: ToldColumns,
+): ColumnMapping {
   const kinds = headers.map((_, column) => sniffColumn(sampleRows.map((row) => row[column] ?? '')));
   // "Do not contact" names no contact. "Opt-in email" may contain the addresses, though.
-  const isFree = (column: number) => kinds[column] === 'email' || !isAboutConsent(headers[column]);
-  const claimed = new Set([...headers.keys()].filter((column) => !isFree(column)));
+  const noEmails = [...headers.keys()].filter(
+    (column) => kinds[column] !== 'email' && (told?.refusals.has(column) || isAboutConsent(headers[column])),
+  );
+  const claimed = new Set(noEmails);
   const mapping: ColumnMapping = {
     company: null,
     website: null,
@@ -69,6 +80,7 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
     externalRef: null,
     location: null,
     signals: [],
+    noEmails,
     confidence: 'low',
   };
   const take = (field: Field, isMeant: (column: number) => boolean) => {
@@ -78,13 +90,18 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
     claimed.add(column);
   };
 
-  const takeByHeader = (says: (field: Field, header: string) => boolean) => {
+  const fits = (field: Field, kind: Kind | undefined) => {
+    // "Unsubscribed from email" does not contain the addresses if another column does.
+    if (field === 'email' && kinds.includes('email')) return kind === 'email';
+    if (kind === 'number') return !NO_NUMBERS.includes(field);
+    // "NO" is also Norway.
+    return kind === 'answer' ? field === 'location' : (kind ?? field) === field;
+  };
+  const takeByHeader = (says: (field: Field, header: string, column: number) => boolean) => {
     for (const field of FIELDS) {
       if (mapping[field] !== null) continue;
       const isMeant = (column: number) => {
-        const kind = kinds[column];
-        const fits = kind === 'number' ? !NAMES.includes(field) : (kind ?? field) === field;
-        return fits && says(field, headers[column]);
+        return fits(field, kinds[column]) && says(field, headers[column], column);
       };
       if (field === 'contactName') {
         const hasParts = mapping.firstName !== null && mapping.lastName !== null;
@@ -109,6 +126,7 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
   const english = new Set(headers.filter((_, column) => isEnglish(column, headers, sampleRows)));
   const isForeign = (field: Field, header: string) => !english.has(header) && isCalled(field, header);
   takeByHeader(isForeign);
+  takeByHeader((field, _, column) => told?.fields.get(column) === field);
   partNames(mapping, headers, sampleRows);
 
   const takeMore = (isMeant: (header: string, column: number) => boolean) => {
@@ -136,7 +154,10 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
   }
   mapping.signals = [...headers.keys()].filter(
     (column) =>
-      !claimed.has(column) && (SIGNALS.test(headers[column]) || isCalled('signals', headers[column])),
+      !claimed.has(column) &&
+      (SIGNALS.test(headers[column]) ||
+        isCalled('signals', headers[column]) ||
+        told?.fields.get(column) === 'signals'),
   );
 
   const { company, website, contactName, firstName, lastName } = mapping;
@@ -148,13 +169,14 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
 }
 
 /** What most values of a column are, whatever its header says. */
-function sniffColumn(values: string[]): Field | 'number' | undefined {
+function sniffColumn(values: string[]): Kind | undefined {
   const filled = values.map((value) => cellText(value)).filter(Boolean);
   if (filled.length === 0) return undefined;
   const are = (isSo: (value: string) => boolean) =>
     filled.filter(isSo).length / filled.length >= SNIFFED_SHARE;
-  const isNumber = (value: string) => NUMBER.test(value);
-  return TOLD_BY_CONTENT.find((field) => are(CONTENTS[field])) ?? (are(isNumber) ? 'number' : undefined);
+  const told = TOLD_BY_CONTENT.find((field) => are(CONTENTS[field]));
+  if (told) return told;
+  return are(isYesOrNo) ? 'answer' : are((value) => NUMBER.test(value)) ? 'number' : undefined;
 }
 
 /**

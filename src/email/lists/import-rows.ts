@@ -10,16 +10,19 @@ import {
 } from '../../shared/shared.ts';
 import { inChunks } from '../../store/store.ts';
 import type { EmailStore, ListRowInput } from '../store/store.ts';
-import type { ParsedCsv } from './csv.ts';
+import type { Rows, ToldColumns } from './column-question.ts';
 import { mapCsvRow } from './csv-map.ts';
-import { refusalsIn } from './refusals.ts';
+import { isAboutConsent, type Refusal, refusalsIn } from './refusals.ts';
 
 export interface ChosenColumns {
   mapping: ColumnMapping;
   listType: ListType;
 }
 
-type Rows = Pick<ParsedCsv, 'headers' | 'rows'>;
+export interface ListFile extends Rows {
+  /** What the model said about columns that are not known by their names. */
+  told?: ToldColumns;
+}
 
 const keyOf = (row: ListRowInput) => csvRowKey(row, EMAIL_SYNTAX);
 
@@ -27,26 +30,28 @@ const keyOf = (row: ListRowInput) => csvRowKey(row, EMAIL_SYNTAX);
  * Reads each row with the chosen columns. `refusal` tells why its person gets no e-mail. It may come from
  * another row: databases contain people twice, and they unsubscribe once.
  */
-async function eachRow(
-  { headers, rows }: Rows,
+export async function eachRow(
+  { headers, rows, told }: ListFile,
   mapping: ColumnMapping,
-  take: (row: ListRowInput, refusal: string | undefined) => void,
+  take: (row: ListRowInput, refusal: Refusal | undefined) => void,
 ) {
-  const refusalIn = refusalsIn(headers);
-  const refusals = new Map<string, string>();
-  const mapped: ListRowInput[] = [];
+  const { noEmails = [...headers.keys()].filter((column) => isAboutConsent(headers[column])) } = mapping;
+  const refusalIn = refusalsIn(headers, noEmails, told?.refusals);
+  const refusals = new Map<string, Refusal>();
+  const mapped: { row: ListRowInput; own: Refusal | undefined }[] = [];
   await inChunks(rows, (cells) => {
     const row = mapCsvRow(cells, headers, mapping, mapped.length);
-    const refusal = refusalIn(cells);
-    if (refusal) refusals.set(keyOf(row), refusal);
-    mapped.push(row);
+    const own = refusalIn(cells);
+    if (own && keyOf(row) !== ANONYMOUS_ROW) refusals.set(keyOf(row), own);
+    mapped.push({ row, own });
   });
-  await inChunks(mapped, (row) => take(row, refusals.get(keyOf(row))));
+  await inChunks(mapped, ({ row, own }) => take(row, own ?? refusals.get(keyOf(row))));
 }
 
-const hasNoCompany = ({ domain, company }: ListRowInput) => !domain && !company;
 const isAddress = (email: string | null | undefined): email is string => EMAIL_SYNTAX.test(email ?? '');
 
+const hasNoCompany = ({ domain, company, contactEmail }: ListRowInput) =>
+  !domain && !company && !isAddress(contactEmail);
 const hasNobody = ({ contactName, contactEmail }: ListRowInput) => !contactName && !isAddress(contactEmail);
 
 /** Detects rows with the same key as an earlier one. Rows without a key are never repeats. */
@@ -62,7 +67,7 @@ function createRepeats() {
 
 /** A row can count for several problems; `importable` are the rows without any. */
 export async function countProblems(
-  file: Rows,
+  file: ListFile,
   { mapping, listType }: ChosenColumns,
   db: Pick<EmailStore, 'isSuppressed' | 'anyAgentEmailed'>,
 ) {
@@ -77,6 +82,7 @@ export async function countProblems(
     alreadyEmailed: 0,
     suppressed: 0,
   };
+  const refusedIn = new Set<string>();
   const isRepeated = createRepeats();
   await eachRow(file, mapping, (row, refusal) => {
     const { contactEmail: email } = row;
@@ -90,22 +96,23 @@ export async function countProblems(
       suppressed: isSuppressed,
       alreadyEmailed: isAddress(email) && !isSuppressed && db.anyAgentEmailed(email) !== null,
     };
+    if (refusal) refusedIn.add(refusal.header);
     const found = Object.entries(problems).filter(([, isSo]) => isSo);
     for (const [name] of found) counts[name as keyof typeof problems]++;
     if (found.length === 0) counts.importable++;
   });
-  return counts;
+  return { ...counts, refusedIn: [...refusedIn] };
 }
 
 /** The rows to store. Those that cannot be worked on already have their final status. */
 export async function rowsToImport(
-  file: Rows,
+  file: ListFile,
   { mapping, listType }: ChosenColumns,
 ): Promise<ListRowInput[]> {
   const rows: ListRowInput[] = [];
   const isRepeated = createRepeats();
-  const outcomeOf = (row: ListRowInput, refusal?: string): Pick<ListRowInput, 'status' | 'failReason'> => {
-    if (refusal) return { status: 'suppressed', failReason: refusal };
+  const outcomeOf = (row: ListRowInput, refusal?: Refusal): Pick<ListRowInput, 'status' | 'failReason'> => {
+    if (refusal) return { status: 'suppressed', failReason: refusal.reason };
     if (listType === 'company' && hasNoCompany(row)) {
       return { status: 'no_domain', failReason: 'No company website or name in this row' };
     }

@@ -2,6 +2,8 @@
 // these steps the rows are kept here, so that the window need not handle thousands of them.
 
 import { basename } from 'node:path';
+import type { BuildAgentContext } from '../../engine/engine.ts';
+import type { LlmChat } from '../../generation/generation.ts';
 import {
   type Agent,
   type AnswerOf,
@@ -10,6 +12,7 @@ import {
   type Handlers,
   type ImportedCampaign,
   MINUTE,
+  messageOf,
   type PayloadOf,
   SEND_WINDOW,
 } from '../../shared/shared.ts';
@@ -18,34 +21,40 @@ import { objectionToMailbox } from '../campaigns/saving.ts';
 import { MAX_STEPS, readSteps } from '../campaigns/sequence.ts';
 import { readCampaignSettings } from '../campaigns/settings-reader.ts';
 import type { EmailStore, NewCampaign } from '../store/store.ts';
-import type { ParsedCsv } from './csv.ts';
+import { askAboutColumns, type Rows, unknownColumns } from './column-question.ts';
 import { guessListType, suggestMapping } from './csv-map.ts';
-import { countProblems, rowsToImport } from './import-rows.ts';
+import { countProblems, type ListFile, rowsToImport } from './import-rows.ts';
 import { readInWorker } from './reading.ts';
 
 export interface ImportServices {
   db: EmailStore;
   /** The paths of the chosen files; none when the user cancelled. */
   pickFiles(options: { extensions: string[]; multiple?: boolean }): Promise<string[]>;
+  chat: LlmChat;
+  buildAgentContext: BuildAgentContext;
   defaultSendingAccountId(agent: Agent): string | null;
 }
 
-interface HeldImport extends Pick<ParsedCsv, 'headers' | 'rows'> {
+interface HeldImport extends ListFile {
   fileName: string;
   at: number;
+  /** Why the model could not say what some columns hold. */
+  unasked?: string;
 }
 
 const KEPT_MS = 30 * MINUTE;
 const SAMPLE_ROWS = 10;
 const SHOWN_ERRORS = 3;
+/** The user waits for it. A slower model is asked again before the list is worked through. */
+const LONGEST_QUESTION_MS = MINUTE;
 const EXPIRED = { ok: false, error: 'File expired — please pick it again' } as const;
 
 export function importRequests(host: Host, services: ImportServices): Handlers {
-  const { db, pickFiles, defaultSendingAccountId } = services;
+  const { db, pickFiles, chat, buildAgentContext, defaultSendingAccountId } = services;
   /** The files that were read, by their path. */
   const csvImports = new Map<string, HeldImport>();
 
-  async function parse(): Promise<AnswerOf<'email-csv-parse'>> {
+  async function parse(payload: PayloadOf<'email-csv-parse'>): Promise<AnswerOf<'email-csv-parse'>> {
     // Workbooks can be chosen too, so that the user is told how to convert them.
     const [filePath] = await pickFiles({ extensions: ['csv', 'tsv', 'txt', 'xlsx', 'xls', 'ods'] });
     if (!filePath) return { ok: false, cancelled: true, errors: [] };
@@ -56,9 +65,12 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
     const at = Date.now();
     for (const [path, held] of csvImports) if (at - held.at > KEPT_MS) csvImports.delete(path);
     const fileName = basename(filePath);
-    csvImports.set(filePath, { fileName, headers, rows, at });
     const sampleRows = rows.slice(0, SAMPLE_ROWS);
-    const suggestedMapping = suggestMapping(headers, sampleRows);
+    const telling = tellingRows({ headers, rows });
+    const unknown = unknownColumns({ headers, rows }, suggestMapping(headers, telling));
+    const answer = unknown.length > 0 ? await askModel({ headers, rows }, unknown, payload?.agentId) : {};
+    csvImports.set(filePath, { fileName, headers, rows, at, ...answer });
+    const suggestedMapping = suggestMapping(headers, telling, answer.told);
     return {
       ok: true,
       filePath,
@@ -73,7 +85,27 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
         errors.length > SHOWN_ERRORS
           ? [...errors.slice(0, SHOWN_ERRORS - 1), errors[errors.length - 1]]
           : errors,
+      ...(answer.unasked && { unasked: answer.unasked }),
     };
+  }
+
+  async function askModel(
+    file: Rows,
+    columns: number[],
+    agentId = '',
+  ): Promise<Pick<HeldImport, 'told' | 'unasked'>> {
+    const { promise: late, reject } = Promise.withResolvers<never>();
+    const timer = setTimeout(() => reject(new Error('it takes too long')), LONGEST_QUESTION_MS);
+    try {
+      const agent = findAgent(host.store, agentId);
+      if (!agent) throw new Error('Agent not found');
+      const { config } = buildAgentContext(agent, { force: true });
+      return { told: await Promise.race([askAboutColumns(file, columns, { chat, config }), late]) };
+    } catch (error) {
+      return { unasked: messageOf(error) };
+    } finally {
+      clearTimeout(timer);
+    }
   }
 
   async function validate(payload: PayloadOf<'email-csv-validate'>): Promise<AnswerOf<'email-csv-validate'>> {
@@ -120,7 +152,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
   /** Fields that the user left empty are taken from their business profile. */
   function describe(
     agent: Agent,
-    { fileName, rows }: HeldImport,
+    { fileName, headers, rows, unasked }: HeldImport,
     { listType, mapping, campaign }: PayloadOf<'email-csv-import'>,
   ) {
     const steps = readSteps(campaign.steps?.length ? campaign.steps : (agent.emailSequence ?? []));
@@ -154,15 +186,25 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
         contextBrief: textOf(campaign.contextBrief),
         personalize: campaign.personalize !== false,
         contextFiles: campaign.contextFiles ?? [],
+        ...(unasked && { unreadHeaders: headers }),
       },
     } satisfies NewCampaign;
   }
 
   return {
-    'email-csv-parse': () => answerTo(parse()),
+    'email-csv-parse': (payload) => answerTo(parse(payload)),
     'email-csv-validate': (payload) => answerTo(validate(payload)),
     'email-csv-import': (payload) => answerTo(takeOver(payload)),
   };
+}
+
+/** The first rows, and for each column that is empty there the first one in which it is filled. */
+function tellingRows({ headers, rows }: Rows): string[][] {
+  const first = rows.slice(0, SAMPLE_ROWS);
+  const others = headers.map((_, column) =>
+    first.some((row) => row[column]) ? undefined : rows.find((row) => row[column]),
+  );
+  return [...first, ...new Set(others.filter((row) => row !== undefined))];
 }
 
 const textOf = (text: ImportedCampaign['name'] | null) => text?.trim() || null;

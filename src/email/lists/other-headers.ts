@@ -8,7 +8,10 @@ import { inferZone } from '../sending/send-time.ts';
 import { are, type Test } from './most-cells.ts';
 
 /** What one column holds. */
-export type Field = Exclude<keyof ColumnMapping, 'signals' | 'confidence' | 'moreEmails' | 'morePlaces'>;
+export type Field = Exclude<
+  keyof ColumnMapping,
+  'signals' | 'confidence' | 'moreEmails' | 'morePlaces' | 'noEmails'
+>;
 
 /** Written without accents, since headers are compared without them. */
 const WORDS: Partial<Record<Field | 'signals', string>> = {
@@ -96,11 +99,18 @@ export function isEnglish(column: number, headers: string[], sampleRows: string[
 const BARE_NAME = /^(?:name|nom|nombre|nome|naam|namn|navn|nimi)$/;
 
 /**
- * Next to a column of first names, one that is just called "Name" contains the last names, and the other way
- * round.
+ * Tells whole names from parts of them. Next to a column of first names, one that is just called "Name" contains
+ * the last names, and the other way round.
  */
 export function partNames(mapping: ColumnMapping, headers: string[], sampleRows: string[][]): void {
   const { contactName, firstName, lastName } = mapping;
+  const isFull: Test = (cell) => /\S\s+\S/.test(cell);
+  // In some languages, one word means "name" and "first name".
+  if (contactName === null && firstName !== null && lastName === null && are(sampleRows, firstName, isFull)) {
+    mapping.contactName = firstName;
+    mapping.firstName = null;
+    return;
+  }
   const other = firstName ?? lastName;
   if (contactName === null || other === null || (firstName !== null && lastName !== null)) return;
   const isWhole = sampleRows.some((row) => row[other] && row[contactName]?.includes(row[other]));

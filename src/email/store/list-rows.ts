@@ -192,6 +192,32 @@ export function createListRows({ getDb }: Connection) {
     getListRow: (id: string): StoredListRow | null =>
       getDb().get<StoredListRow>('SELECT * FROM list_rows WHERE id = ? AND deleted_at IS NULL', id) ?? null,
 
+    /** All rows as they were imported, in the order of the list. */
+    importedRows: (campaignId: string): { id: string; raw: Record<string, string> }[] =>
+      getDb()
+        .all<Pick<StoredListRow, 'id' | 'raw_json'>>(
+          'SELECT id, raw_json FROM list_rows WHERE campaign_id = ? AND deleted_at IS NULL ORDER BY row_index',
+          campaignId,
+        )
+        .map(({ id, raw_json: text }) => ({ id, raw: parsed<Record<string, string>>(text) ?? {} })),
+
+    /** Leaves out people of a list who want no e-mails, and notes that the list has been searched for them. */
+    leaveOut(campaignId: string, refused: { id: string; reason: string }[], listMeta: ListMeta): void {
+      const db = getDb();
+      db.transaction(() => {
+        for (const { id, reason } of refused) {
+          db.run(
+            `UPDATE list_rows SET status = 'suppressed', fail_reason = ?, updated_at = ?
+             WHERE id = ? AND status <> 'drafted'`,
+            reason,
+            isoTime(),
+            id,
+          );
+        }
+        db.run('UPDATE campaigns SET list_meta_json = ? WHERE id = ?', JSON.stringify(listMeta), campaignId);
+      });
+    },
+
     /** The rows with one of these statuses, among the first 500 at most. */
     listRows(
       campaignId: string,

@@ -37,6 +37,8 @@ export interface ColumnMapping {
   /** Further columns for the location, when city, state and country are separate. */
   morePlaces?: number[];
   signals: number[];
+  /** Columns that say who wants no e-mails. Absent: those that are known by their names. */
+  noEmails?: number[];
   confidence?: 'high' | 'medium' | 'low';
 }
 
@@ -52,6 +54,11 @@ export interface ListMeta {
   personalize?: boolean;
   contextFiles?: string[];
   source?: 'mcp';
+  /**
+   * The headers of the file, as long as the model has not said which of its columns tell who wants no e-mails.
+   * Nobody gets a draft before.
+   */
+  unreadHeaders?: string[];
 }
 
 /** When the agent looks for people automatically, in the computer's time zone. */

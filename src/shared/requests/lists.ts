@@ -119,9 +119,12 @@ export interface CsvError {
 type OneCampaign = { agentId: string; campaignId: string };
 
 export const listRequests = {
-  /** Lets the user choose the file, and remembers its content for the import. */
+  /**
+   * Lets the user choose the file, and remembers its content for the import. The agent's model is asked about
+   * columns that are not known by their names.
+   */
   'email-csv-parse': answers<
-    undefined,
+    { agentId?: string } | undefined,
     {
       filePath: string;
       fileName: string;
@@ -131,6 +134,8 @@ export const listRequests = {
       suggestedMapping: ColumnMapping;
       listTypeGuess: ListType;
       errors: CsvError[];
+      /** Why the model could not be asked. Then it is asked before the list is worked through. */
+      unasked?: string;
     },
     { cancelled: true; errors: CsvError[] }
   >().as('emailCsvParse'),
@@ -151,6 +156,8 @@ export const listRequests = {
       duplicatesInFile: number;
       /** The file says not to e-mail them. */
       refused: number;
+      /** The columns that say so. */
+      refusedIn: string[];
       alreadyEmailed: number;
       suppressed: number;
     }

@@ -3,6 +3,7 @@ import { draftDueFollowUps } from '../../../src/agents/email-outreach/follow-ups
 import { listRequests } from '../../../src/agents/email-outreach/lists/requests.ts';
 import { processListRow } from '../../../src/agents/email-outreach/lists/row.ts';
 import { workOnNextRow, workOnRow } from '../../../src/agents/email-outreach/lists/worker.ts';
+import { mapCsvRow, suggestMapping } from '../../../src/email/lists/csv-map.ts';
 import type { ListRowInput } from '../../../src/email/store/store.ts';
 import type { AgentTools, Work } from '../../../src/engine/engine.ts';
 import type { Agent, AnswerOf, Channel, Handler, ListMeta, PayloadOf } from '../../../src/shared/shared.ts';
@@ -88,6 +89,12 @@ test.each<[string, Partial<ListRowInput>, Partial<ListMeta>, object]>([
     { contactName: 'Bo' },
     {},
     { status: 'no_domain', failReason: 'No company website — add one to research this row' },
+  ],
+  [
+    "a company's private address, and no web site",
+    { company: 'Chez Mémé', contactEmail: 'chezmeme@orange.fr', location: 'Lyon' },
+    { listType: 'company' },
+    { status: 'drafted', foundEmail: 'chezmeme@orange.fr' },
   ],
   ...['n/a', 'facebook.com/pots'].map(
     (domain): [string, Partial<ListRowInput>, Partial<ListMeta>, object] => [
@@ -246,6 +253,31 @@ test('a company gets one first e-mail, whatever its name in the list, and a larg
   while (await workOnNextRow(people.work));
   const enough = 'skipped: Enough emails to pots.example wait for you already';
   expect(people.outcomes()).toEqual(['drafted', 'drafted', enough]);
+});
+
+test('if the import could not ask who wants no e-mails, nobody gets a draft before the model has said it', async () => {
+  const cells: [string, string, string][] = [
+    ['bo@pots.example', 'Bo', 'non'],
+    ['cy@cups.example', 'Cy', 'oui'],
+    ['CY@cups.example', 'Cy', ''],
+    ['di@dish.example', 'Di', ''],
+  ];
+  const unreadHeaders = ['Courriel', 'Nom', 'Désinscrit'];
+  const columnMap = suggestMapping(unreadHeaders, cells);
+  const { work, answers, outcomes, drafts } = listOf(
+    cells.map((row, index) => mapCsvRow(row, unreadHeaders, columnMap, index)),
+    { unreadHeaders, columnMap },
+  );
+  for (const answer of [new Error('connect ECONNREFUSED'), 'Sure!', '{"1": "unsubscribed"}']) {
+    answers.columns = answer;
+    await expect(workOnNextRow(work)).rejects.toThrow('could not say who in this list wants no emails');
+  }
+  expect(outcomes()).toEqual(Array(4).fill('pending'));
+  answers.columns = '{"1": {"noEmails": ["oui"], "emailsAllowed": ["non"]}}';
+  while (await workOnNextRow(work));
+  const refused = 'suppressed: Your list says not to email them (Désinscrit: oui)';
+  expect(outcomes()).toEqual(['drafted', refused, refused, 'drafted']);
+  expect(drafts()).toHaveLength(2);
 });
 
 test('a row that fits badly gets a draft if the user wants it', async () => {

@@ -22,7 +22,7 @@ export const profile: Agent = {
   discoverySources: ['hacker-news'],
 };
 
-export type Question = 'keep' | 'score' | 'own' | 'write' | 'who' | 'rules';
+export type Question = 'keep' | 'score' | 'own' | 'write' | 'who' | 'rules' | 'columns';
 
 /** The model says that every address on the site belongs to the business, and that this person runs it. */
 export const ownedBy = (name: string | null) => (prompt: string) =>
@@ -79,11 +79,13 @@ export function emailAgent(settings: Partial<Agent> = {}, services: Partial<Emai
       write: LETTER,
       who: '{"pick": null}',
       rules: '{}',
+      columns: '{}',
     } as Record<Question, ModelAnswer>,
     questionOf(prompt) {
       if (prompt.includes('"keep"')) return 'keep';
       if (prompt.includes('Score this prospect')) return 'score';
       if (prompt.includes('publishedOnly')) return 'rules';
+      if (prompt.includes('"emailsAllowed"')) return 'columns';
       if (prompt.includes('"ownsDomain"')) return 'own';
       return /Write the (email|follow-up)\./.test(prompt) ? 'write' : 'who';
     },

@@ -29,6 +29,7 @@ test('a file is mapped, checked, and imported with every row', async () => {
     invalidEmail: 1,
     duplicatesInFile: 1,
     refused: 0,
+    refusedIn: [],
     suppressed: 1,
     alreadyEmailed: 1,
   });
@@ -80,21 +81,21 @@ test('a list that contains only addresses is a list of people', async () => {
   ]);
 });
 
-test('in a list of companies, a row needs a name or a web site', async () => {
+test('in a list of companies, a row needs a name, a web site or an address', async () => {
   const { ask, pick, db } = lists();
   const rows = ',,hello@cups.example\n,,hello@gmail.com\nPots,,\n,,,7\n,,,7\n,,,\n,,,';
   const { chosen } = await pick(file('companies.csv', `Company,Website,Email,Size\n${rows}`));
   expect(chosen.listType).toBe('company');
   expect(await ask('email-csv-validate', chosen)).toMatchObject({
-    importable: 2,
-    missingDomain: 3,
+    importable: 3,
+    missingDomain: 2,
     duplicatesInFile: 0,
   });
   const answer = await ask('email-csv-import', { agentId: 'a', ...chosen, campaign: {} });
   const stored = db.listRowsPage((answer as { campaignId: string }).campaignId).rows;
   expect(stored.map(({ status, domain }) => [status, domain])).toEqual([
     ['pending', 'cups.example'],
-    ['no_domain', null],
+    ['pending', null],
     ['pending', null],
     ['no_domain', null],
     ['no_domain', null],

@@ -28,8 +28,6 @@ export const labelOfRow = (row: StoredListRow): string =>
 
 const hostOf = ({ contact_email: email }: StoredListRow) => email?.split('@')[1] ?? '';
 
-export const hasPrivateAddress = (row: StoredListRow): boolean => isFreeMailDomain(hostOf(row));
-
 /**
  * The company's domain. Website columns also contain "n/a" and pages on other companies' sites. The domain of
  * the e-mail address counts when the list is one of people, or when the import took it for the website.

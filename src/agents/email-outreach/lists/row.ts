@@ -16,7 +16,7 @@ import { draftAndQueue, type Found, NO_CONTACTS } from '../qualifying.ts';
 import { minFit, scoreProspect } from '../scoring.ts';
 import { type CampaignWork, LIMITS, researchContext } from '../settings.ts';
 import { resolveEmailForRow } from './address.ts';
-import { candidateOf, companyDomain, hasPrivateAddress, labelOfRow } from './listed.ts';
+import { candidateOf, companyDomain, labelOfRow } from './listed.ts';
 
 /**
  * The cause is not the row, so this row and the rest of the list wait. The message is empty when the user
@@ -43,7 +43,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   const { listType = 'contact', personalize = true } = campaign.listMeta ?? {};
   const isOfCompanies = listType === 'company';
   const domain = companyDomain(row, isOfCompanies);
-  if (!domain && (isOfCompanies || !hasPrivateAddress(row))) {
+  if (!domain && !row.contact_email) {
     return { status: 'no_domain', failReason: 'No company website — add one to research this row' };
   }
   const company = objectionToCompany(work, domain);

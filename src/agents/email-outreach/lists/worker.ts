@@ -1,9 +1,9 @@
 // Works through the user's lists row by row, during runs of the agent and in parallel to them.
 
-import type { ListRowResult, StoredListRow } from '../../../email/email.ts';
+import { type ListRowResult, leaveOutRefusals, type StoredListRow } from '../../../email/email.ts';
 import { isDailyLimit } from '../../../generation/generation.ts';
 import { MINUTE, messageOf } from '../../../shared/shared.ts';
-import { reportBlocked } from '../../common/common.ts';
+import { reportBlocked, say } from '../../common/common.ts';
 import type { Verdict } from '../../prospecting/prospecting.ts';
 import type { CampaignWork } from '../settings.ts';
 import { labelOfRow, withShortCells } from './listed.ts';
@@ -12,6 +12,7 @@ import { processListRow, RowPostponed } from './row.ts';
 const ROW_TIMEOUT_MS = 3 * MINUTE;
 const TOO_LONG = 'Took too long (their site or the AI stalled) — hit Retry';
 const LONGEST_REASON = 200;
+const NOBODY_KNOWS = 'Your AI model could not say who in this list wants no emails';
 const MAX_TRIES = 3;
 
 export interface RowOptions {
@@ -26,6 +27,7 @@ export async function workOnNextRow(
   { onlyRowId, onRow }: RowOptions = {},
 ): Promise<ListRowResult | undefined> {
   const { emails, campaign, people } = work;
+  await readRefusals(work);
   const [claimed] = emails.claimListRows(campaign.id, 1, { only: onlyRowId });
   if (!claimed) return undefined;
   const row = withShortCells(claimed);
@@ -50,6 +52,21 @@ export async function workOnNextRow(
   else result.status = emails.getListRow(id)?.status ?? 'skipped';
   onRow?.('row-done', { id, label, result });
   return result;
+}
+
+/** If the import could not ask the model who wants no e-mails, nobody gets a draft before it has answered. */
+async function readRefusals(work: CampaignWork): Promise<void> {
+  const { emails, campaign } = work;
+  const list = emails.getCampaign(campaign.id);
+  if (!list?.listMeta?.unreadHeaders) return;
+  try {
+    const headers = await leaveOutRefusals(emails, list, work);
+    if (headers.length > 0)
+      say(work, `Left out who wants no emails according to the list: ${headers.join(', ')}`);
+  } catch (error) {
+    if (isDailyLimit(error)) throw error;
+    throw new RowPostponed(`${NOBODY_KNOWS}: ${messageOf(error)}`);
+  }
 }
 
 /**

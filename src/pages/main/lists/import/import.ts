@@ -61,7 +61,7 @@ export function openListImport(): void {
     },
     async pickFile() {
       change({});
-      const answer = await answerTo(tarvo.emailCsvParse());
+      const answer = await answerTo(tarvo.emailCsvParse({ agentId }));
       if (!answer.ok) {
         change({ error: answer.cancelled ? '' : answer.error || 'Could not read that file.' });
         return;

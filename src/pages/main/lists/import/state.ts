@@ -25,6 +25,7 @@ export const TARGET_FIELDS = [
   ['signals', 'Personalization signal (funding, notes…)'],
   ['location', 'Location (for the send time)'],
   ['externalRef', 'Tarvo row ID'],
+  ['noEmails', 'Who wants no emails'],
   ['', '— ignore —'],
 ] as const;
 export type Target = (typeof TARGET_FIELDS)[number][0];
@@ -88,9 +89,12 @@ export const newImport = (): ListImport => ({
 
 /** The assumed content of each column, until the user changes it. */
 export function suggestedTargets({ headers, suggestedMapping }: ParsedFile): Target[] {
-  const single = TARGET_FIELDS.map(([field]) => field).filter((field) => field && field !== 'signals');
+  const single = TARGET_FIELDS.map(([field]) => field).filter(
+    (field) => field && field !== 'signals' && field !== 'noEmails',
+  );
   return headers.map((_, column) => {
-    const { signals, moreEmails, morePlaces } = suggestedMapping;
+    const { signals, moreEmails, morePlaces, noEmails } = suggestedMapping;
+    if (noEmails?.includes(column)) return 'noEmails';
     if (moreEmails?.includes(column)) return 'email';
     if (morePlaces?.includes(column)) return 'location';
     const field = single.find((field) => suggestedMapping[field as keyof ColumnMapping] === column);
@@ -119,6 +123,7 @@ export function readMapping(targets: readonly Target[]): ColumnMapping {
     moreEmails: all('email').slice(1),
     morePlaces: all('location').slice(1),
     signals: all('signals'),
+    noEmails: all('noEmails'),
   };
 }
 
@@ -126,12 +131,18 @@ export function readMapping(targets: readonly Target[]): ColumnMapping {
 export function missingColumns({ listType, targets }: Pick<ListImport, 'listType' | 'targets'>): string {
   const has = (field: Target) => targets.includes(field);
   if (listType === 'company') {
-    return has('company') || has('website') ? '' : 'A company list needs a company name or website column.';
+    return has('company') || has('website') || has('email')
+      ? ''
+      : 'A company list needs a company name, website or email column.';
   }
   return has('contactName') || (has('firstName') && has('lastName')) || has('email')
     ? ''
     : 'A contact list needs a name column (full name, or first + last) or an email column.';
 }
+
+/** The people who want no e-mails according to the file, and which columns say so. */
+export const leftOutText = ({ refused, refusedIn }: Problems): string =>
+  refused > 0 ? `${refused} left out: ${refusedIn.join(', ')}` : '';
 
 /** Empty when all rows are fine. */
 export function attentionText(problems: Problems): string {
@@ -140,7 +151,6 @@ export function attentionText(problems: Problems): string {
     [problems.missingName, 'missing a name'],
     [problems.invalidEmail, 'with an invalid email'],
     [problems.duplicatesInFile, 'duplicates'],
-    [problems.refused, 'marked “no emails” in your file'],
     [problems.suppressed, 'on your suppression list'],
     [problems.alreadyEmailed, 'already emailed before'],
   ];

@@ -3,7 +3,14 @@
 import { html, nothing } from 'lit-html';
 import { checkField, choiceField, type Form, icon, tabs, textField, workButton } from '../../../kit/kit.ts';
 import { mailboxChoices, mailboxes, openMailboxes } from '../../mailboxes/mailboxes.ts';
-import { attentionText, type ImportForm, type ListImport, TARGET_FIELDS, type Target } from './state.ts';
+import {
+  attentionText,
+  type ImportForm,
+  type ListImport,
+  leftOutText,
+  TARGET_FIELDS,
+  type Target,
+} from './state.ts';
 
 export interface StepContext {
   list: ListImport;
@@ -23,7 +30,7 @@ export const STEPS: Record<ListImport['step'], (context: StepContext) => unknown
   file: ({ pickFile }) => html`<div class="notice">
     ${icon('file')}
     <p>Upload a CSV of companies (we'll find the right person and their email) or contacts (we'll research each one and personalize their email). Exports from Clay, Crunchbase, Apollo, or a plain spreadsheet all work.</p>
-    ${workButton({ label: 'Choose CSV file…', look: 'primary', run: pickFile })}
+    ${workButton({ label: 'Choose CSV file…', waiting: 'Reading…', look: 'primary', run: pickFile })}
   </div>`,
   map,
   confirm,
@@ -42,6 +49,11 @@ const LIST_TYPES = {
   },
 };
 
+const unaskedRemark = ({ parsed }: ListImport) =>
+  parsed?.unasked
+    ? html`<p class="remark waiting">${icon('warn')} <span>Your AI model could not say which columns tell who wants no emails (${parsed.unasked}). It is asked again before anybody gets a draft.</span></p>`
+    : nothing;
+
 function map({ list, change }: StepContext) {
   const { parsed, listType, targets } = list;
   if (!parsed) return nothing;
@@ -59,6 +71,7 @@ function map({ list, change }: StepContext) {
       ({ line, msg }) =>
         html`<p class="remark waiting">${icon('warn')} <span>${line > 0 ? `Line ${line}: ` : ''}${msg}</span></p>`,
     )}
+    ${unaskedRemark(list)}
     <table class="file-columns">
       <thead><tr><th>Your column</th><th>Example</th><th>Maps to</th></tr></thead>
       <tbody>${parsed.headers.map((header, column) => {
@@ -91,16 +104,19 @@ function confirm(context: StepContext) {
   const { problems, values } = list;
   if (!problems) return nothing;
   const attention = attentionText(problems);
+  const leftOut = leftOutText(problems);
   const count = Number(values.count);
   return html`<div class="list-campaign">
     <div class="well summary">
       <p><b>${problems.importable} of ${problems.total} rows ready to personalize</b></p>
+      ${leftOut ? html`<p>${leftOut}</p>` : nothing}
       ${
         attention
           ? html`<p class="dim">${attention}<br />These rows still import — fix or skip them from the list card.</p>`
           : nothing
       }
     </div>
+    ${unaskedRemark(list)}
     ${textField(form, { label: 'List name', name: 'name', longest: 80 })}
     ${textField(form, {
       label: 'What do you want to achieve with this list?',
