@@ -19,6 +19,7 @@ export * from './handle.ts';
 export * from './late-sending.ts';
 export * from './learning.ts';
 export * from './linkedin-limits.ts';
+export * from './list-issues.ts';
 export * from './or-refusal.ts';
 export * from './own-posts.ts';
 export * from './phone-number.ts';

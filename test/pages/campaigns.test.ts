@@ -329,6 +329,7 @@ test.each<[CampaignOutlook, RegExp]>([
     { kind: 'searching', trouble: 'No language model answers.' },
     /^Looks for people now.* The last search brought nobody new\./,
   ],
+  [{ kind: 'done', issues: 4 }, /^Its list is worked through\. 4 rows need you\./],
 ])('a card says what its campaign is doing: %j', async (outlook, text) => {
   await open([campaign('c1', { outlook })]);
   await main.reads('.campaign-card .outlook', text);

@@ -1,6 +1,6 @@
 // What a campaign will do next and what it is waiting for, so that users need not guess why no drafts appear.
 
-import { type Agent, type CampaignOutlook, draftsCap, type Ms } from '../../shared/shared.ts';
+import { type Agent, type CampaignOutlook, draftsCap, listIssues, type Ms } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { searchHours } from './search-hours.ts';
@@ -33,12 +33,15 @@ export function campaignOutlook(
   if (status !== 'active') return undefined;
   if (isPaused() || profile.pausedAt) return { kind: 'paused' };
   if (isListBusy(id)) return { kind: 'searching' };
-  const isListDone = source !== 'organic' && !db.listRowFunnel(id).byStatus.pending;
+  const list = source === 'organic' ? undefined : db.listRowFunnel(id);
+  const isListDone = list !== undefined && !list.byStatus.pending;
   const isManual = settings?.researchSchedule?.enabled === false;
   if (isListDone || isManual) {
     const at = db.nextFollowUp(agentId, id);
-    if (at) return { kind: 'follow-up', at: Date.parse(at), ...(isManual && trouble) };
-    return isListDone ? { kind: 'done' } : { kind: 'manual', ...trouble };
+    const count = isListDone ? listIssues(list) : 0;
+    const issues = count > 0 ? { issues: count } : {};
+    if (at) return { kind: 'follow-up', at: Date.parse(at), ...issues, ...(isManual && trouble) };
+    return isListDone ? { kind: 'done', ...issues } : { kind: 'manual', ...trouble };
   }
   const quota = dailyQuota(settings?.dailyProspectQuota ?? profile.dailyDraftGoal);
   const waiting = db.toReview(agentId, id);

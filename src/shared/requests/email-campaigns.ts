@@ -175,6 +175,8 @@ export interface CampaignOutlook {
   at?: Ms;
   /** Number of people who wait, or who were found today. */
   count?: number;
+  /** How many rows of its list got no draft, once there are no others left. The user can mend them. */
+  issues?: number;
   /** Why the last search found nobody new, unless the campaign has a more important problem. */
   trouble?: string;
 }

@@ -197,9 +197,9 @@ test('each campaign says what it does next, or what it waits for', () => {
   const day = (time: string) => Date.parse(`2026-03-02T${time}:00`);
   let isPaused = false;
   let isListBusy = false;
-  const outlook = (time: string, profile = {}) => {
+  const outlook = (time: string, profile = {}, id = campaignId) => {
     at(day(time));
-    const campaign = db.getCampaign(campaignId);
+    const campaign = db.getCampaign(id);
     return (
       campaign &&
       campaignOutlook(campaign, profile, {
@@ -235,4 +235,11 @@ test('each campaign says what it does next, or what it waits for', () => {
   expect(outlook('13:00')).toEqual({ kind: 'manual' });
   db.updateCampaign(campaignId, { status: 'paused' });
   expect(outlook('13:00')).toBeUndefined();
+  const list = db.createCampaign({ agentId: 'a', name: 'Fair', source: 'csv' });
+  const rows = (['no_domain', 'drafted', 'suppressed'] as const).map((status, rowIndex) => ({
+    rowIndex,
+    status,
+  }));
+  db.insertListRows(list, 'a', rows);
+  expect(outlook('13:00', {}, list)).toEqual({ kind: 'done', issues: 1 });
 });

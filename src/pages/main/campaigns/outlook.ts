@@ -16,7 +16,7 @@ const people = (count = 0) => (count === 1 ? '1 person' : `${count} people`);
 
 export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook' | 'source'>): string {
   if (!outlook) return '';
-  const { kind, at, count, trouble } = outlook;
+  const { kind, at, count, issues, trouble } = outlook;
   const isList = source !== 'organic';
   const work = isList ? 'Works through its list' : 'Looks for people';
   const next = {
@@ -29,5 +29,6 @@ export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook
     manual: 'Looks for nobody by itself: press "Find prospects".',
     done: 'Its list is worked through.',
   }[kind];
+  if (issues) return `${next} ${several(issues, 'row')} ${issues === 1 ? 'needs' : 'need'} you.`;
   return trouble ? `${next} The last search brought nobody new.` : next;
 }

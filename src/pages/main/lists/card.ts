@@ -1,7 +1,12 @@
 // The progress of the work on a campaign's list, with buttons to start and stop it.
 
 import { html, nothing } from 'lit-html';
-import type { ListRowStatus, ListStatus } from '../../../shared/shared.ts';
+import {
+  LIST_ISSUE_STATUSES,
+  type ListRowStatus,
+  type ListStatus,
+  listIssues,
+} from '../../../shared/shared.ts';
 import {
   confirmDialog,
   failedState,
@@ -15,7 +20,7 @@ import { isList, setRunning } from '../campaigns/campaigns.ts';
 import { emailBook, selectedEmailCampaign } from '../emails/emails.ts';
 import { clayButton } from './clay.ts';
 import { lists, listsChanged, loadEmailListIssues, onListsChange, refreshEmailLists } from './known-lists.ts';
-import { LIST_ISSUE_STATUSES, labelOf, toneOf } from './labels.ts';
+import { labelOf, toneOf } from './labels.ts';
 import { listRows } from './rows.ts';
 
 const LONGEST_GOAL = 90;
@@ -104,8 +109,8 @@ function goal({ goal }: ListStatus) {
 }
 
 function actions(list: ListStatus, pending: number) {
-  const { campaignId, listType, draining, paused, byStatus } = list;
-  const issues = LIST_ISSUE_STATUSES.reduce((sum, status) => sum + (byStatus[status] ?? 0), 0);
+  const { campaignId, listType, draining, paused } = list;
+  const issues = listIssues(list);
   const showsIssues = lists.drawers.get(campaignId)?.statuses === LIST_ISSUE_STATUSES;
   // "Review issues" is first, so that the others do not move when it appears.
   return html`

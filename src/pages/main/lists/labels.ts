@@ -16,8 +16,6 @@ const LIST_ROW_STATUS_LABELS: Record<ListRowStatus, string> = {
   skipped: 'Skipped',
 };
 
-export const LIST_ISSUE_STATUSES = ['no_email', 'low_score', 'no_domain', 'failed'] as const;
-
 /** A status from a later version is shown by its key. */
 export const labelOf = (status: ListRowStatus): string => LIST_ROW_STATUS_LABELS[status] ?? status;
 

@@ -2,11 +2,11 @@
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import type { IpcResult, ListRow, PayloadOf } from '../../../shared/shared.ts';
+import { type IpcResult, LIST_ISSUE_STATUSES, type ListRow, type PayloadOf } from '../../../shared/shared.ts';
 import { failedState, isDone, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { emailBook } from '../emails/emails.ts';
 import { lists, listsChanged, loadEmailListIssues, refreshEmailLists } from './known-lists.ts';
-import { LIST_ISSUE_STATUSES, labelOf, toneOf } from './labels.ts';
+import { labelOf, toneOf } from './labels.ts';
 
 export function listRows(campaignId: string) {
   const drawer = lists.drawers.get(campaignId);
