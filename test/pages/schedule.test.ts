@@ -114,7 +114,7 @@ describe('a planned event is moved', () => {
     await stands('p', 3, '9:25');
     await drag(mark('p'), slot(4, 14));
     await stands('p', 4, '2:25');
-    await toast('Moved to Fri, Sep 18, 2:25 PM.');
+    await toast('Moved to Fri, Sep 18, 2:25 PM, as Poster on X.');
     expect(await main.called('rescheduleScheduledItem')).toEqual([
       { agentId: 'poster', id: 'p', scheduledAt: at(4, 14, 25) },
     ]);
@@ -151,7 +151,7 @@ describe('a planned event is moved', () => {
     for (const key of ['ArrowRight', 'ArrowDown', 'ArrowDown'] as const) await keyboard.press(key);
     await stands('r', 4, '11:05');
     await keyboard.up('Shift');
-    await toast('Moved to Fri, Sep 18, 11:05 AM.');
+    await toast('Moved to Fri, Sep 18, 11:05 AM, as Poster on X.');
     expect(await main.called('rescheduleScheduledRun')).toMatchObject([{ id: 'r', runAt: at(4, 11, 5) }]);
     // The event keeps the focus, so that it can be moved again.
     await main.page.waitForSelector(`[data-day="${dayNumber(4)}"] ${mark('r')}:focus`);
@@ -277,13 +277,55 @@ describe('empty hours', () => {
     await main.page.waitForSelector('#compose-text');
     await main.page.type('#compose-text', ' and the rest.');
     await press('Schedule');
-    await toast('Scheduled for Thu, Sep 17, 4:00 PM.');
+    await toast('Scheduled for Thu, Sep 17, 4:00 PM, as Poster on X.');
     const [{ item }] = await main.called('saveScheduledItem');
     expect(item).toMatchObject({ type: 'post', context: {}, scheduledAt: at(3, 16) });
     expect(item.content).toContain('Half of it');
     await stands(item.id, 3, '4:00');
     await undo();
     await main.gone(mark(item.id));
+  });
+
+  test('become a post of the account that it was written for, however the form was left', async () => {
+    const client = (id: string) =>
+      agent(id, { personaName: id, platform: 'twitter-post', twitterHandle: `${id}_vienna` });
+    await open([], { agents: [client('bakery'), client('gym')] });
+    const write = () => main.click('.cal-toolbar button::-p-text(Write a post)');
+    const form = async () => [
+      await main.value('#compose-agent').catch(() => 'only one'),
+      await main.value('#compose-text'),
+      await main.value('#compose-when'),
+    ];
+    const leave = async () => {
+      await main.page.keyboard.press('Escape');
+      await main.gone('#post-detail-modal');
+    };
+    await write();
+    expect(await form()).toEqual(['', '', '2026-09-16T12:00']);
+    await main.page.select('#compose-agent', 'gym');
+    await main.page.type('#compose-text', 'New routes!');
+    await main.page.$eval('#compose-when', (field) => {
+      (field as HTMLInputElement).value = '2026-09-18T17:00';
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+    });
+    await leave();
+
+    await main.click('#cal-agent-gym');
+    await write();
+    await main.reads('#post-detail-modal .detail-meta b', 'bakery');
+    expect(await form()).toEqual(['only one', '', '2026-09-16T12:00']);
+    await main.page.type('#compose-text', 'Rolls!');
+    await leave();
+
+    await main.click('#cal-agent-gym');
+    await main.click('#cal-agent-bakery');
+    await write();
+    expect(await form()).toEqual(['only one', 'New routes!', '2026-09-18T17:00']);
+    await press('Schedule');
+    await toast('Scheduled for Fri, Sep 18, 5:00 PM, as gym_vienna on X.');
+    expect(await main.called('saveScheduledItem')).toMatchObject([
+      { agentId: 'gym', item: { content: 'New routes!', scheduledAt: at(4, 17) } },
+    ]);
   });
 
   test('have a menu that does not open under the pointer, with posts first', async () => {
@@ -607,7 +649,7 @@ describe('a planned text', () => {
   });
 
   test.each([
-    [3, 'at its time'],
+    [3, 'Thu, Sep 17, 9:00 AM'],
     [1, 'now'],
   ])('that nobody has read waits for approval, and on day %i goes out %s', async (day, when) => {
     await openPost({
@@ -622,7 +664,7 @@ describe('a planned text', () => {
     await main.reads('.quoted', 'Replying to u/bea Who pays?');
     await press('Approve');
     if (when === 'now') await main.click('.question button::-p-text(Start now)');
-    await toast(`Approved. It goes out ${when}.`);
+    await toast(`Approved. It goes out ${when}, as Poster on X.`);
     expect(await main.called('updateScheduledItem')).toMatchObject([{ approved: true }]);
   });
 

@@ -63,7 +63,8 @@ async function setTime(id: string, picked: string): Promise<void> {
     if (!answer.ok) return emailActionError(answer);
     setUiState(id, { schedule: undefined });
     const waits = answer.heldBack ? `. As things are, it will wait: ${answer.heldBack}` : '';
-    showSimpleToast(`Scheduled for ${momentText(answer.scheduledAt || whenMs)}${waits}`);
+    const from = email.fromEmail ? `, from ${email.fromEmail}` : '';
+    showSimpleToast(`Scheduled for ${momentText(answer.scheduledAt || whenMs)}${from}${waits}`);
     decided(id);
     await refreshEmails();
   });

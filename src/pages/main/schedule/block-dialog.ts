@@ -10,6 +10,7 @@ import { chooseBlock } from './block-mark.ts';
 import { currentRule, saveRule, saveWindow } from './block-saving.ts';
 import { DAY_NAMES, dayOf, minuteOf, momentOn, weekdayOf } from './days.ts';
 import { refreshCalendar } from './feed.ts';
+import { ofRun } from './moves.ts';
 import { repeatsFrom } from './repeats.ts';
 import { showCalendarToast } from './toasts.ts';
 import { shownAgents } from './view.ts';
@@ -86,7 +87,7 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
     }
     modal.close();
     await refreshCalendar();
-    showCalendarToast(`${by.personaName || 'Agent'} runs ${when}.`, answer.undo);
+    showCalendarToast(ofRun(by, `runs ${when}`), answer.undo);
   }
 
   const body = () => {

@@ -2,6 +2,7 @@
 // the user has to confirm, since the item then starts immediately.
 
 import {
+  accountOf,
   answerTo,
   type CalendarEvent,
   type IpcResult,
@@ -9,7 +10,8 @@ import {
   MINUTE,
 } from '../../../shared/shared.ts';
 import { confirmDialog, dateTimeLabel } from '../../kit/kit.ts';
-import { agentName } from '../agent-name.ts';
+import { accountName, agentName } from '../agent-name.ts';
+import { state } from '../state.ts';
 import { carry } from './block-mark.ts';
 import { refreshCalendar } from './feed.ts';
 import { isUndone, showCalendarToast } from './toasts.ts';
@@ -46,10 +48,17 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   };
   // There is no "Undo" if the old time has passed, since the event would start immediately.
   showCalendarToast(
-    hasPassed(to) ? 'Starts now.' : `Moved to ${dateTimeLabel(to)}.`,
+    hasPassed(to) ? 'Starts now.' : `Moved to ${dateTimeLabel(to)}${whoseEvent(event)}.`,
     event.ts > Date.now() ? back : undefined,
   );
   return true;
+}
+
+/** Continues a sentence about an event: ", as northwind on X". */
+export function whoseEvent(event: CalendarEvent): string {
+  if (event.kind === 'scheduled-email') return `, to ${event.context.toEmail}`;
+  const agent = state.agentsMap.get(event.agentId);
+  return agent ? `, as ${accountName(agent)}` : '';
 }
 
 /** Changes the time of an event. A failed one is tried again at that time. */
@@ -65,6 +74,10 @@ export function reschedule(event: CalendarEvent, to: number): Promise<IpcResult>
   return tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt });
 }
 
+/** "Maya runs at noon, as northwind on X." */
+export const ofRun = (agent: LiveAgent, when: string): string =>
+  `${agentName(agent)} ${when}${accountOf(agent) && `, as ${accountName(agent)}`}.`;
+
 export async function planRun(agent: LiveAgent, runAt: number): Promise<void> {
   const agentId = agent.id;
   if (!(await agreesToTime(runAt))) return;
@@ -72,7 +85,7 @@ export async function planRun(agent: LiveAgent, runAt: number): Promise<void> {
   await refreshCalendar();
   if (!answer.ok) return showCalendarToast(answer.error || 'Could not plan this run.');
   const when = hasPassed(runAt) ? 'starts now' : `runs ${dateTimeLabel(runAt)}`;
-  showCalendarToast(`${agentName(agent)} ${when}.`, async () => {
+  showCalendarToast(ofRun(agent, when), async () => {
     await isUndone(tarvo.cancelScheduledRun({ agentId, id: answer.run.id }));
     await refreshCalendar();
   });

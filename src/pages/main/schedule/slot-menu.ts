@@ -58,7 +58,7 @@ function itemsAt(at: number): (MenuItem | 'line')[] {
         {
           label: 'Create post…',
           icon: 'pencil',
-          run: () => openComposeModal({ at, agentIds: agents.map(({ id }) => id) }),
+          run: () => openComposeModal({ at }),
         },
       ]
     : [];

@@ -2,7 +2,6 @@
 
 import { html, nothing } from 'lit-html';
 import { icon, openModal, region } from '../../kit/kit.ts';
-import { nextHour } from './days.ts';
 import { openComposeModal } from './details/details.ts';
 import { showToday, turnWeek } from './paging.ts';
 import { calendarChanged, listedAgents, view } from './view.ts';
@@ -23,7 +22,7 @@ export const toolbar = region(
     <button class="button quiet plan" data-tip="Coming soon" aria-label="AI Schedule" @click=${showComingSoon}>${icon('sparkle')}<span>AI Schedule</span></button>
     ${
       listedAgents().some(isWriter)
-        ? html`<button class="button primary" data-tip="Write your own post and schedule it" @click=${() => openComposeModal({ at: nextHour() })}>${icon('pencil')}Write a post</button>`
+        ? html`<button class="button primary" data-tip="Write your own post and schedule it" @click=${() => openComposeModal({})}>${icon('pencil')}Write a post</button>`
         : nothing
     }
   </header>`,

@@ -1,7 +1,13 @@
 // The dialog for a post that the user writes and plans.
 
 import { html, nothing } from 'lit-html';
-import { answerTo } from '../../../../shared/shared.ts';
+import {
+  accountOf,
+  answerTo,
+  type LiveAgent,
+  normHandle,
+  platformChannel,
+} from '../../../../shared/shared.ts';
 import {
   dateTimeLabel,
   datetimeInput,
@@ -10,64 +16,93 @@ import {
   type Overlay,
   workButton,
 } from '../../../kit/kit.ts';
-import { agentName } from '../../agent-name.ts';
+import { accountName, agentName } from '../../agent-name.ts';
 import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
+import { nextHour } from '../days.ts';
 import { refreshCalendar } from '../feed.ts';
 import { agreesToTime } from '../moves.ts';
 import { isUndone, showCalendarToast } from '../toasts.ts';
-import { listedAgents } from '../view.ts';
+import { listedAgents, shownAgents } from '../view.ts';
 import { canPublishPost, isWriter } from '../writers.ts';
 import { closeButton, type EventOf, openDetail } from './frame.ts';
 import { cancelRun } from './run.ts';
 
 export interface NewPost {
-  at: number;
-  /** The agents that may publish the post. Default: all that can. */
+  /** Default: the next hour. */
+  at?: number;
+  /** The agents that may publish the post. Default: those that the calendar shows. */
   agentIds?: string[];
   /** The planned run that the post will replace. */
   run?: EventOf<'scheduled-run'>;
 }
 
-/** A text that was neither planned nor discarded. The next form begins with it. */
-let unsent = '';
+interface Post {
+  text: string;
+  /** Empty until the user has chosen an agent. */
+  agentId: string;
+  /** The time in the field's format. */
+  when: string;
+}
+
+/**
+ * Texts that were neither planned nor discarded. The next form for one of their agents begins with the latest:
+ * a text never moves to another agent by itself.
+ */
+let unsent: Post[] = [];
 
 export function openComposeModal({ at, agentIds, run }: NewPost): void {
-  const agents = listedAgents().filter((agent) => isWriter(agent) && (agentIds?.includes(agent.id) ?? true));
+  const offered = agentIds ? listedAgents().filter(({ id }) => agentIds.includes(id)) : shownAgents();
+  const agents = offered.filter(isWriter);
   const title = run ? 'Schedule post' : 'New post';
   if (agents.length === 0) {
-    explain(title, at);
+    explain(title, at ?? nextHour());
     return;
   }
 
-  let agentId = (agents.find(canPublishPost) ?? agents[0]).id;
+  const first = firstChoice(agents);
+  const left = unsent.findLast(({ agentId }) =>
+    agentId ? agents.some(({ id }) => id === agentId) : agentId === first,
+  );
+  const post: Post = left ?? { text: '', agentId: first, when: datetimeInput(nextHour()) };
+  if (at) post.when = datetimeInput(at);
+  const forget = () => {
+    unsent = unsent.filter((other) => other !== post);
+  };
+  const keep = (text: string) => {
+    post.text = text;
+    forget();
+    if (text.trim()) unsent.push(post);
+  };
   let problem = '';
   let isSaving = false;
-  const agent = () => state.agentsMap.get(agentId);
+  const agent = () => state.agentsMap.get(post.agentId);
   const editor = createTextEditor({
-    text: unsent,
+    text: post.text,
     agent,
     draw: () => modal.draw(),
     changed(text) {
-      unsent = text;
+      keep(text);
       problem = '';
     },
     failed: (message) => (problem = message),
   });
   const cannotPublish = () => {
     const by = agent();
-    return by && canPublishPost(by) ? '' : 'This agent cannot publish a written post.';
+    if (!by) return 'Choose who publishes this post.';
+    return canPublishPost(by) ? '' : 'This agent cannot publish a written post.';
   };
   const maySchedule = () => !isSaving && !cannotPublish() && editor.text.trim() !== '' && editor.fits();
 
   async function generate(): Promise<void> {
-    const before = [agentId, editor.text].join();
+    const { agentId } = post;
+    const before = editor.text;
     const answer = await answerTo(tarvo.generateRunDraft({ agentId }));
-    if ([agentId, editor.text].join() !== before) {
+    if (post.agentId !== agentId || editor.text !== before) {
       problem = 'You went on writing, so the draft of the agent was left out.';
     } else if (answer.ok && answer.draft.content) {
       editor.text = answer.draft.content;
-      unsent = editor.text;
+      keep(editor.text);
       problem = '';
     } else {
       problem = (!answer.ok && answer.error) || 'Nothing came to mind. Try again.';
@@ -82,15 +117,16 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
       problem = 'Pick a valid date and time.';
       return modal.draw();
     }
-    if (!maySchedule()) return;
+    const by = agent();
+    if (!by || !maySchedule()) return;
     isSaving = true;
     modal.draw();
     if (!(await agreesToTime(scheduledAt))) {
       isSaving = false;
       return modal.draw();
     }
-    const by = agentId;
-    const id = `manual-${by}-${Date.now()}`;
+    const { agentId } = post;
+    const id = `manual-${agentId}-${Date.now()}`;
     const content = editor.text.trim();
     const item = {
       id,
@@ -99,32 +135,36 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
       context: {},
       scheduledAt: Math.max(scheduledAt, Date.now()),
     };
-    const answer = await answerTo(tarvo.saveScheduledItem({ agentId: by, item }));
+    const answer = await answerTo(tarvo.saveScheduledItem({ agentId, item }));
     isSaving = false;
     if (!answer.ok) {
       problem = answer.error || 'Could not schedule this post.';
       return modal.draw();
     }
-    if (run) await answerTo(tarvo.cancelScheduledRun({ agentId: by, id: run.id, reason: 'converted' }));
-    unsent = '';
+    if (run) await answerTo(tarvo.cancelScheduledRun({ agentId, id: run.id, reason: 'converted' }));
+    forget();
     modal.close();
     await refreshCalendar();
     const undo = async () => {
-      if (!(await isUndone(tarvo.cancelScheduledItem({ agentId: by, itemId: id })))) return;
-      unsent ||= content;
-      if (run && run.ts > Date.now()) await isUndone(tarvo.scheduleAgentRun({ agentId: by, runAt: run.ts }));
+      if (!(await isUndone(tarvo.cancelScheduledItem({ agentId, itemId: id })))) return;
+      keep(content);
+      if (run && run.ts > Date.now()) await isUndone(tarvo.scheduleAgentRun({ agentId, runAt: run.ts }));
       await refreshCalendar();
     };
-    showCalendarToast(`Scheduled for ${dateTimeLabel(scheduledAt)}.`, undo);
+    showCalendarToast(`Scheduled for ${dateTimeLabel(scheduledAt)}, as ${accountName(by)}.`, undo);
   }
 
   const choose = (event: Event) => {
-    agentId = (event.target as HTMLSelectElement).value;
+    post.agentId = (event.target as HTMLSelectElement).value;
     problem = '';
     modal.draw();
   };
+  /** The field is empty while the typed date is invalid. */
+  const chooseTime = ({ target }: Event) => {
+    post.when = (target as HTMLInputElement).value || post.when;
+  };
   const cancel = () => {
-    unsent = '';
+    forget();
     modal.close();
   };
 
@@ -134,17 +174,20 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
     meta: () => html`
       ${
         agents.length > 1
-          ? html`<select id="compose-agent" class="select" aria-label="Agent" @change=${choose}>${agents.map(
-              (agent) =>
-                html`<option value=${agent.id} .selected=${agent.id === agentId}>${agentName(agent)}</option>`,
-            )}</select>`
+          ? html`<select id="compose-agent" class="select" aria-label="Agent" @change=${choose}>
+              ${post.agentId ? nothing : html`<option value="" selected disabled>Choose an agent…</option>`}
+              ${agents.map(
+                (agent) =>
+                  html`<option value=${agent.id} .selected=${agent.id === post.agentId}>${agentName(agent)}</option>`,
+              )}
+            </select>`
           : html`<b>${agentName(agents[0])}</b>`
       }
-      <input id="compose-when" class="input" type="datetime-local" aria-label="Date and time" .value=${datetimeInput(at)} />`,
+      <input id="compose-when" class="input" type="datetime-local" aria-label="Date and time" .value=${post.when} @input=${chooseTime} />`,
     body: () => html`<div class="scheduled-text">
       ${editor.field({ id: 'compose-text', label: 'Write your post…', rows: 8 })}
       <p class="under-text">
-        <small class="save-hint bad" role="status">${problem || cannotPublish()}</small> ${editor.counter()}
+        <small class="save-hint bad" role="status">${problem || (post.agentId || editor.text.trim() ? cannotPublish() : nothing)}</small> ${editor.counter()}
       </p>
     </div>`,
     actions: () => html`
@@ -156,6 +199,15 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
       <button class="button primary" ?disabled=${!maySchedule()} aria-busy=${isSaving} @click=${schedule}>Schedule</button>`,
   });
   modal.element.querySelector('textarea')?.focus();
+}
+
+/** The agent that is chosen beforehand; empty when the agents have different accounts. */
+function firstChoice(agents: LiveAgent[]): string {
+  const able = agents.filter(canPublishPost);
+  const accounts = new Set(
+    able.map((agent) => `${platformChannel(agent.platform)} ${normHandle(accountOf(agent))}`),
+  );
+  return accounts.size > 1 ? '' : (able[0] ?? agents[0]).id;
 }
 
 function explain(title: string, at: number): void {

@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type DraftType, platformLabel, textLimitOf } from '../../../../shared/shared.ts';
-import { type Overlay, workButton } from '../../../kit/kit.ts';
+import { dateTimeLabel, type Overlay, workButton } from '../../../kit/kit.ts';
 import { isRedditPost, redditFields } from '../../drafts/drafts.ts';
 import {
   primeLearningMode,
@@ -15,7 +15,7 @@ import { logInAgain, loginButton } from '../../site-login.ts';
 import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
 import { refreshCalendar } from '../feed.ts';
-import { agreesToTime } from '../moves.ts';
+import { agreesToTime, whoseEvent } from '../moves.ts';
 import { postNow } from '../post-now.ts';
 import { showCalendarToast } from '../toasts.ts';
 import { findEvent, view } from '../view.ts';
@@ -112,7 +112,8 @@ export function openPost(event: Post): void {
     const answer = await answerTo(
       tarvo.updateScheduledItem({ agentId, id, content: event.content, approved: true }),
     );
-    await done(answer, `Approved. It goes out ${event.ts > Date.now() ? 'at its time' : 'now'}.`);
+    const when = event.ts > Date.now() ? dateTimeLabel(event.ts) : 'now';
+    await done(answer, `Approved. It goes out ${when}${whoseEvent(event)}.`);
   }
 
   async function retry(): Promise<void> {
