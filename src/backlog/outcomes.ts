@@ -2,6 +2,7 @@
 
 import { ACCOUNT_RESTS } from '../engine/engine.ts';
 import { asSentence, DAY, MINUTE, type Ms, type ScheduledItem } from '../shared/shared.ts';
+import { OTHER_LANGUAGE } from '../sites/sites.ts';
 import type { Failure } from './outbox.ts';
 
 const MAX_ATTEMPTS = 3;
@@ -14,6 +15,7 @@ const SLOW_DOWN_MS = 30 * MINUTE;
 const FINAL = new Set([
   'login_required',
   'other-account',
+  OTHER_LANGUAGE,
   'site-refused',
   'withheld',
   'already-answered',

@@ -1,8 +1,9 @@
-// Finds the account that is logged in on the new agent's site.
+// Finds the account that is logged in on the new agent's site, and whether the agent can work with it.
 
 import { type AgentBrowser, loginPlatform } from '../browser/browser.ts';
 import { confirmAccount } from '../engine/engine.ts';
 import { type Handlers, messageOf } from '../shared/shared.ts';
+import { loggedInAs } from '../sites/sites.ts';
 
 export interface LoginAccountServices {
   browser: Pick<AgentBrowser, 'newHiddenPage'>;
@@ -16,8 +17,8 @@ export function loginAccountRequest({ browser }: LoginAccountServices): Handlers
       // Uses a hidden page, since the user may still be working on the login page.
       const { page, close } = await browser.newHiddenPage();
       try {
-        const account = await confirmAccount({ page }, site, '', { mayLeave: true });
-        const warning = account && (await confirmAccount({ page }, site, own).then(() => '', messageOf));
+        const account = (await loggedInAs(page, site, { mayLeave: true }))?.name ?? '';
+        const warning = await confirmAccount({ page, platform }, site, own).then(() => '', messageOf);
         return warning ? { ok: true, account, warning } : { ok: true, account };
       } catch (error) {
         return { ok: false, error: messageOf(error) };

@@ -14,7 +14,7 @@ import {
 } from '../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
 import { type Agent, MINUTE, messageOf, siteName, tryOrLog } from '../shared/shared.ts';
-import { SendError } from '../sites/sites.ts';
+import { assertLanguage, SendError } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Letter } from './letters.ts';
 import { type DecisionOptions, queuedDraftDecision } from './policy.ts';
@@ -126,7 +126,11 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
         return browser.recycleView('stalled');
       });
     } catch (error) {
-      if (!undoSending) throw error;
+      if (!undoSending) {
+        // On a site in another language everything seems to be missing.
+        if (site) await assertLanguage(page, agent.platform, site);
+        throw error;
+      }
       if (error instanceof SendError && error.isRefused) {
         undoSending(error.code);
         throw error;

@@ -26,7 +26,7 @@ import {
   siteName,
   tryOrLog,
 } from '../shared/shared.ts';
-import { PERSON_GONE } from '../sites/sites.ts';
+import { OTHER_LANGUAGE, PERSON_GONE } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Delivery, LOGIN_REQUIRED, unconfirmedNote } from './delivery.ts';
 import type { Letter, Letters } from './letters.ts';
@@ -424,6 +424,7 @@ const OF_THE_ACCOUNT: ReadonlySet<string | undefined> = new Set([
   ACCOUNT_RESTS,
   LOGIN_REQUIRED,
   OTHER_ACCOUNT,
+  OTHER_LANGUAGE,
 ]);
 
 const alreadyThere = (action: string, who: string) =>

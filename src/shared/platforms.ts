@@ -14,6 +14,11 @@ export interface PlatformFacts {
   stateFile?: 'twitter';
   /** The agent's own account: the setting that holds it, and the prefix with which it is shown. */
   account?: { setting: AccountSetting; prefix: string };
+  /**
+   * The agent finds its way on the site whatever language that is in. The others work only in the languages
+   * that `sites/labels.ts` knows.
+   */
+  inAnyLanguage?: true;
   /** Maximum number of characters on the site; undefined when the limit does not matter in practice. */
   textLimit?: number;
   /** Maximum number of characters with X Premium. */
@@ -110,7 +115,11 @@ const FIRST_TOUCHES: DailyLimit = {
   ceiling: 25,
 };
 
-const X = { channel: 'x', account: { setting: 'twitterHandle', prefix: '@' } } as const;
+const X = {
+  channel: 'x',
+  account: { setting: 'twitterHandle', prefix: '@' },
+  inAnyLanguage: true,
+} as const;
 const X_TEXT = { textLimit: 280, premiumTextLimit: 25_000 };
 const X_FEED = { ...X, posts: X_POSTS, replies: X_REPLIES };
 const THREADS = {
@@ -134,6 +143,7 @@ const LINKEDIN = {
 const REDDIT = {
   channel: 'reddit',
   account: { setting: 'redditUsername', prefix: 'u/' },
+  inAnyLanguage: true,
   textLimit: 40_000,
 } as const;
 const OUTREACH = { purpose: 'message', reviewOnly: true } as const;

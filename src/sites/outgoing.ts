@@ -14,6 +14,9 @@ export interface Outgoing {
 /** The error code for a person who has left the site. Nothing can ever be sent to them. */
 export const PERSON_GONE = 'person-gone';
 
+/** The error code for a site in a language in which the agent does not find its way. */
+export const OTHER_LANGUAGE = 'other-language';
+
 /** A text that was not sent, or whose arrival could not be confirmed. The message is for the user. */
 export class SendError extends Error {
   /** A short code for the log and for the code that decides what to do next. */
@@ -32,8 +35,11 @@ export class SendError extends Error {
 export const personGone = (person: string, site: string): SendError =>
   new SendError(`${person} is gone from ${site}.`, PERSON_GONE);
 
-/** Errors that say nothing about the post itself: the user is not logged in, or the site has a problem. */
-const SAYS_NOTHING = new Set(['login_required', 'site-trouble']);
+/**
+ * Errors that say nothing about the post itself: the user is not logged in, or the site has a problem or
+ * speaks another language.
+ */
+const SAYS_NOTHING = new Set(['login_required', 'site-trouble', OTHER_LANGUAGE]);
 
 /** Whether the post itself cannot be answered, which will not change until the next attempt. */
 export const isAboutPost = (error: unknown): error is SendError =>

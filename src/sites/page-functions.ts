@@ -3,6 +3,7 @@
 // `dom`: helpers that every page function needs, defined here.
 
 import type { ElementHandle, Frame, Page } from 'puppeteer-core';
+import { type Answer, type Label, SAYS, type says } from './labels.ts';
 
 export interface Dom {
   /** The first match, also inside open shadow roots. */
@@ -25,6 +26,11 @@ export interface Dom {
   allText(root?: Element, except?: string): string;
   /** The name of a control: its label for screen readers, or else its text. */
   labelOf(element: Element): string;
+  /**
+   * Whether a control or a text says this in the site's words. Ask for roles, places, ids and addresses first:
+   * in most languages the answer is `yes` or `unknown`.
+   */
+  says(what: Element | string, label: Label): Answer;
 }
 
 /** A function that only reads: it changes nothing, waits for nothing, and returns plain data. */
@@ -86,10 +92,10 @@ function call(pageFunction: (...args: never[]) => unknown, args: unknown[]): str
     '$1function $2(',
   );
   const values = args.map((value) => JSON.stringify(value) ?? 'undefined');
-  return `(${text})(${[`(${createDom})()`, ...values].join(', ')})`;
+  return `(${text})(${[`(${createDom})(${SAYS})`, ...values].join(', ')})`;
 }
 
-function createDom(): Dom {
+function createDom(saysIn: typeof says): Dom {
   const search = (selector: string, root: ParentNode, max: number, found: HTMLElement[] = []) => {
     const hidden = root instanceof Element ? root.shadowRoot : null;
     if (hidden) search(selector, hidden, max, found);
@@ -147,5 +153,17 @@ function createDom(): Dom {
       return singleSpaced(read(root));
     },
     labelOf: (element) => element.getAttribute('aria-label')?.trim() || textOf(element),
+    says(what, label) {
+      const { lang } = document.documentElement;
+      if (typeof what === 'string') return saysIn([what], label, lang);
+      const names = ['aria-label', 'aria-placeholder', 'placeholder'].map((name) => what.getAttribute(name));
+      // The text in an editor is the user's.
+      const isEditor = what.matches('[contenteditable], textarea');
+      return saysIn(
+        [...names, isEditor ? '' : textOf(what)].flatMap((name) => name || []),
+        label,
+        lang,
+      );
+    },
   };
 }

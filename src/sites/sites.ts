@@ -6,6 +6,7 @@ export * as facebook from './facebook/facebook.ts';
 export * as google from './google/google.ts';
 export { type NewsItem, newsSearchUrl, readNews } from './google/google.ts';
 export * as instagram from './instagram/instagram.ts';
+export { assertLanguage } from './language.ts';
 export * as linkedin from './linkedin/linkedin.ts';
 export { loggedInAs, type Moment } from './logged-in.ts';
 export { platformLogins } from './logins.ts';
@@ -17,7 +18,14 @@ export {
   shows as showsMessage,
   watchForMessage,
 } from './messages.ts';
-export { isAboutPost, type Outgoing, PERSON_GONE, personGone, SendError } from './outgoing.ts';
+export {
+  isAboutPost,
+  OTHER_LANGUAGE,
+  type Outgoing,
+  PERSON_GONE,
+  personGone,
+  SendError,
+} from './outgoing.ts';
 export type { Sighting } from './own-list.ts';
 export * as ownPosts from './own-posts/own-posts.ts';
 export {

@@ -26,6 +26,7 @@ export interface Answerer {
   publish(item: PublishItem, trigger?: SendTrigger): Promise<PublishResult>;
   run(): Promise<unknown>;
   lines(): string[];
+  prompts(): string[];
   /** What the model answers to each kind of question. */
   answers: Record<string, unknown>;
   events: { 'held-back'?: { reason: string }[] };

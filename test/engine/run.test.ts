@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { AgentModule, AgentModules, OnDemandWork, PageWork } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
+import { OTHER_LANGUAGE, SendError } from '../../src/sites/sites.ts';
 import { changeAgent, findAgent } from '../../src/store/store.ts';
 import { agent, engine, mayLeave, module, outreach } from './setup.ts';
 
@@ -36,6 +37,12 @@ test.each<[string, (work: PageWork) => unknown, object, string[]]>([
     fails(dailyLimit()),
     { outcome: 'llm_limited', error: null },
     ['Tarvo AI daily limit reached. Stopping this run. The agent will check again next run.'],
+  ],
+  [
+    'a site in another language',
+    fails(new SendError('Threads is in German.', OTHER_LANGUAGE)),
+    { outcome: 'no_action', error: null },
+    ['Threads is in German.'],
   ],
   [
     'a failure',

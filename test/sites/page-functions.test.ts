@@ -42,6 +42,17 @@ test('a reader finds elements in shadow roots, in the order of the page, and ret
   expect(await findElement(page, (dom, selector: string) => dom.find(selector), '.nothing')).toBeNull();
 });
 
+test.each([
+  ['en-GB', ['yes', 'yes', 'no', 'no']],
+  ['de', ['yes', 'yes', 'unknown', 'unknown']],
+])('in the language %s, words that are not known prove only what they can', async (language, answers) => {
+  await page.setContent(`<html lang="${language}"><button aria-label="Comment"><svg></svg></button>
+    <button>Comment</button><button>Kommentieren</button><div contenteditable>Comment</div>`);
+  const read = (dom: Dom) =>
+    dom.findAll('button, div').map((control) => dom.says(control, 'linkedin.comment'));
+  expect(await readPage(page, read)).toEqual(answers);
+});
+
 test('an action that scrolls counts as a page load, and another one does not', async () => {
   await page.setContent(`${SHADOWS}<div style="height:5000px"></div>`);
   const relationshipCharge = vi.fn();

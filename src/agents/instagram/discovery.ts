@@ -2,7 +2,7 @@
 // The home feed is left out: it shows friends and family.
 
 import { instagramHandle, toInstagramHashtags, type WatchProfile } from '../../shared/shared.ts';
-import { instagram } from '../../sites/sites.ts';
+import { assertLanguage, instagram } from '../../sites/sites.ts';
 import { hasSecurityThreat, isTaken, readScrollingList } from '../common/common.ts';
 import { isRecent, isSuitableCaption } from './captions.ts';
 import { type Candidate, captureOpenPost, inspectProfile, type ReadPost, setAside } from './inspection.ts';
@@ -157,6 +157,7 @@ async function* followHashtag(discovery: Discovery, tags: string[]): Search {
     observe(discovery, []);
     const grid = await instagram.readTag(work.page, tag);
     if (!grid) return false;
+    await assertLanguage(work.page, work.platform, 'instagram');
     const { found } = await readScrollingList(grid, {
       keyOf: ({ id }) => id,
       fresh(some) {

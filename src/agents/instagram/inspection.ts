@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { capturePostImage, type PostImage } from '../../generation/generation.ts';
 import { type Iso, instagramHandle, type WatchProfile } from '../../shared/shared.ts';
-import { instagram } from '../../sites/sites.ts';
+import { assertLanguage, instagram } from '../../sites/sites.ts';
 import { isRecent } from './captions.ts';
 import { RESERVE } from './pages.ts';
 import { recordProfile, rejectProfile } from './profiles.ts';
@@ -57,6 +57,7 @@ export async function inspectProfile(
   if (!work.pages.take(RESERVE)) return { candidates: [] };
   const page = await instagram.readProfile(work.page, watched.handle);
   if (page === 'login') return { candidates: [], grid: [], needsLogin: true };
+  await assertLanguage(work.page, work.platform, 'instagram');
   if (!page) return { candidates: [], grid: [] };
 
   const { bio, avatarUrl, followers, following, posts, isPrivate, grid } = page;

@@ -1,22 +1,23 @@
 // Checks under which account an agent writes, since the browser may be logged in to another one than in the
-// agent's settings.
+// agent's settings, and whether the agent can read the site.
 
 import type { LoginPlatform, SiteAccount } from '../../browser/browser.ts';
-import { loggedInAs, type Moment, platformLogins, SendError } from '../../sites/sites.ts';
+import { assertLanguage, loggedInAs, type Moment, platformLogins, SendError } from '../../sites/sites.ts';
 import type { PageWork } from '../contract/work.ts';
 
 /**
  * The logged-in account, or the one in the settings if the site does not show it. Throws a message for the
- * user when they differ.
+ * user when they differ, or when the site is in a language that this kind of agent cannot read.
  */
 export async function confirmAccount(
-  { page }: Pick<PageWork, 'page'>,
+  { page, platform: kind }: Pick<PageWork, 'page' | 'platform'>,
   platform: LoginPlatform,
   own = '',
   moment?: Moment,
 ): Promise<string> {
   const { name: site, isAccount = hasName } = platformLogins[platform];
   const account = await loggedInAs(page, platform, moment);
+  await assertLanguage(page, kind, platform);
   if (!account) return own;
   if (own.trim() && !isAccount(account, own)) {
     throw new SendError(

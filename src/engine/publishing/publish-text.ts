@@ -17,7 +17,7 @@ import {
   messageOf,
   type StateLogEntry,
 } from '../../shared/shared.ts';
-import { type Outgoing, SendError, type Sighting } from '../../sites/sites.ts';
+import { assertLanguage, type Outgoing, SendError, type Sighting } from '../../sites/sites.ts';
 import type { AgentModule } from '../contract/module.ts';
 import type { Published, PublishItem, PublishResult } from '../contract/publication.ts';
 import type { PageWork } from '../contract/work.ts';
@@ -232,6 +232,9 @@ async function send<Config, Own extends AgentState>(
       // The user has answered by hand. This is stored, so that other agents do not answer as well.
       if (error instanceof SendError && error.code === ALREADY_ANSWERED) {
         work.book.take({ ...claim, draftId: `${claim.draftId}-by-hand` });
+      } else {
+        // On a site in another language everything seems to be missing.
+        await assertLanguage(work.page, work.platform, publisher.site);
       }
       throw error;
     }

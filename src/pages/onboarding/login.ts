@@ -71,8 +71,9 @@ async function nameAccount(at: string, name: (account: string) => string): Promi
   const own = accountOf({ platform, ...agent });
   const answer = await answerTo(tarvo.readLoginAccount({ platform, own }));
   // The user may have moved on, or logged in again.
-  if (!answer.ok || !answer.account || !before || logins.get(at) !== before) return;
+  if (!answer.ok || !before || logins.get(at) !== before) return;
   const { account, warning } = answer;
+  if (!account && !warning) return;
   show(at, warning ? { look: 'other', text: warning } : { ...before, text: name(account) });
 }
 

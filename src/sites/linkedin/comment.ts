@@ -136,14 +136,12 @@ function pickEditor(dom: Dom, selectors: string[]): HTMLElement | null {
 }
 
 function findOpener(dom: Dom): HTMLElement | undefined {
-  return dom.findAll('button').find((button) => {
-    const label = button.getAttribute('aria-label') ?? '';
-    // The link with the number of comments can have the same text.
-    return (
-      /^comment$/i.test(label.trim()) ||
-      (/^comment$/i.test(dom.textOf(button)) && !/comments? on /i.test(label))
+  return dom
+    .findAll('button')
+    .find(
+      (button) =>
+        dom.says(button, 'linkedin.comment') === 'yes' && dom.says(button, 'linkedin.comments-on') !== 'yes',
     );
-  });
 }
 
 /**
@@ -156,8 +154,8 @@ function findSubmit(dom: Dom, selectors: string[]): HTMLElement | null {
     .findAll('button')
     .filter(
       (button) =>
-        /^comment$/i.test(dom.textOf(button)) &&
-        !/comments? on /i.test(button.getAttribute('aria-label') ?? '') &&
+        dom.says(button, 'linkedin.comment') === 'yes' &&
+        dom.says(button, 'linkedin.comments-on') !== 'yes' &&
         !button.matches(':disabled') &&
         dom.isVisible(button),
     );

@@ -14,6 +14,8 @@ export function assets(folder: URL): (name: string) => SiteAnswer {
       bundle: true,
       format: 'esm',
       write: false,
+      // `invented-language.ts` finds only plain strings.
+      supported: { 'template-literal': false },
     }).outputFiles[0].text;
     return script;
   };
