@@ -31,3 +31,6 @@ export function readJsonRows(answer: string): Record<string, unknown>[] | null {
   const found = Array.isArray(rows) ? rows : only && [only];
   return found?.filter((row) => typeof row === 'object' && row !== null) ?? null;
 }
+
+/** Whether a field of such an object says yes. Small models put the word in quotes. */
+export const isYes = (value: unknown) => /^(true|yes)$/i.test(String(value));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isPolitical, parseSupervisorSelection } from '../../src/agents/linkedin-outreach/discussions.ts';
+import { parseSupervisorSelection } from '../../src/agents/linkedin-outreach/discussions.ts';
 import { enforceIcpFit } from '../../src/agents/linkedin-outreach/fit.ts';
 import { isOwn, leadsFrom } from '../../src/agents/linkedin-outreach/leads.ts';
 import { createMessenger } from '../../src/agents/linkedin-outreach/messenger.ts';
@@ -42,17 +42,12 @@ test.each<[object, number, string]>([
 test.each<[string, number[]]>([
   ['{"indices": [5, 1, 1, "x"], "reasoning": "Pain."}', [1]],
   ['Well: {"indices": [2, 0, 1, 2]}', [2, 0, 1]],
+  ['{"political": [2], "indices": [2, 0]}', [0]],
   ['{}', []],
   ['I would open the first one.', []],
 ])('of three posts, the answer %s opens %j', (answer, indices) => {
   expect(parseSupervisorSelection(answer, 3).indices).toEqual(indices);
 });
-
-test.each([
-  ['We pivoted, and a selection of magazines wrote about our devoted team.', false],
-  ['The elections will make every invoice late.', true],
-  ['Boycott them!', true],
-])('%j is about politics: %s', (text, isSo) => expect(isPolitical(text)).toBe(isSo));
 
 test('job titles are short, and listed only once', () => {
   const titles = ['Founder', ' founder ', 'x'.repeat(41), '', ...'abcdefghij'];

@@ -111,6 +111,10 @@ test.each([
   ['7', []],
   ['-1', []],
   ['I would take 0, 1, 2 and 3.', [0, 1, 2]],
+  ['2, 0, 1\nPolitical: 0', [2, 1]],
+  ['**Political:** 3\n3, 1', [1]],
+  ['1\nPolitical: none', [1]],
+  ['{"posts": [0, 1], "political": [1]}', [0]],
 ])('the selection "%s" means %j', (answer, expected) => {
   expect(parseSelection(answer, 5)).toEqual(expected);
 });

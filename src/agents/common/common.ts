@@ -43,7 +43,7 @@ export {
 } from './other-agents.ts';
 export { blockReason, cooldown, leftOf, postingPause, quietFromNow, quietMinutes } from './pacing.ts';
 export { pageWith } from './page-with.ts';
-export { pickPost } from './picking.ts';
+export { notChosen, pickPost } from './picking.ts';
 export { forbidsModels } from './place-rules.ts';
 export { aboutPost, postInTurn, postMemory } from './posting.ts';
 export { ruleAgainstPromotion, sentencesOf } from './promotion.ts';

@@ -6,6 +6,7 @@ import {
   type PickConfig,
   type PickPersona,
   parsePick,
+  politicalIn,
   readJsonObject,
 } from '../../generation/generation.ts';
 import { messageOf, textIn } from '../../shared/shared.ts';
@@ -19,9 +20,10 @@ type PickingConfig = PickConfig & {
 };
 
 /**
- * `post` is undefined if nothing fits. If the model fails, it is the first post found, unless `afterReading`
- * requires posts that the model has read; `failure` contains the error. `standIns` are the other posts worth
- * an answer, the best first.
+ * `post` is undefined if nothing fits. If the model fails, nobody has read the posts: then it is the first one
+ * with `mustPick`, since the user reviews what is written for it, and none otherwise; `failure` contains the
+ * error. `standIns` are the other posts worth an answer, the best first. Political posts are never chosen, and
+ * handed to `passOver`, so that they do not take the place of others the next time.
  */
 export async function pickPost<Post extends { author: string; text: string }>(
   work: Pick<Writing<PickingConfig>, 'chat' | 'config' | 'persona'>,
@@ -29,8 +31,8 @@ export async function pickPost<Post extends { author: string; text: string }>(
   {
     platformLabel,
     mustPick = false,
-    afterReading = false,
-  }: { platformLabel: string; mustPick?: boolean; afterReading?: boolean },
+    passOver = () => {},
+  }: { platformLabel: string; mustPick?: boolean; passOver?(post: Post): void },
 ): Promise<{ post?: Post; standIns: Post[]; reason: string; failure?: string }> {
   if (candidates.length === 0) return { standIns: [], reason: '' };
   const { chat, config, persona } = work;
@@ -40,24 +42,27 @@ export async function pickPost<Post extends { author: string; text: string }>(
       question({ persona, config, candidates, platformLabel, mustPick }, isForCustomers),
       config,
     );
+    const political = politicalIn(answer).flatMap((place) => candidates[place] ?? []);
+    for (const post of political) passOver(post);
+    const isFit = (post: Post) => !political.includes(post);
     const { index, reason } = parsePick(answer, candidates.length);
-    const post = candidates[index];
-    if (isForCustomers && !(post && isProven(answer, reason, post.text))) {
+    const picked = candidates[index];
+    const others = standInsOf(answer, candidates).filter(isFit);
+    const fitting = picked && !isFit(picked) ? others[0] : picked;
+    if (isForCustomers && !(fitting && isProven(answer, reason, fitting.text))) {
       return { standIns: [], reason: 'ICP relevance was not verified' };
     }
-    const chosen = post ?? (mustPick ? candidates[0] : undefined);
-    return {
-      post: chosen,
-      standIns: standInsOf(answer, candidates).filter((other) => other !== chosen),
-      reason,
-    };
+    const post = fitting ?? (mustPick ? candidates.find(isFit) : undefined);
+    return { post, standIns: others.filter((other) => other !== post), reason };
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    const isUnread = isForCustomers || (afterReading && !mustPick);
-    const post = isUnread ? undefined : candidates[0];
+    const post = mustPick && !isForCustomers ? candidates[0] : undefined;
     return { post, standIns: [], reason: '', failure: messageOf(error) };
   }
 }
+
+/** The reason for the user, when the model failed. */
+export const notChosen = (failure: string) => `The model could not choose a post: ${failure}`;
 
 const FOR_CUSTOMERS =
   'These posts were not checked against the ideal customer profile. Only direct relevance to the profile above counts; for posts that merely come near it answer -1.';

@@ -1,7 +1,7 @@
 // Decides which posts the agent may comment on, before the model is asked about them.
 
 import { textWeight } from '../../shared/shared.ts';
-import { hasSecurityThreat, isDivisiveTopic, isLowContent } from '../common/common.ts';
+import { hasSecurityThreat, isLowContent } from '../common/common.ts';
 
 const SHORTEST_TEXT = 40;
 const SHORTEST_WORD = 4;
@@ -15,7 +15,6 @@ export function objectionTo(
   if (isLowContent(text)) return 'low content';
   // The name is checked too: people choose it freely.
   if (hasSecurityThreat(`${author}: ${text}`)) return 'security/prompt-injection text';
-  if (isDivisiveTopic(text)) return 'sensitive/political topic';
   if (seen.has(key)) return 'already seen/engaged';
   return own.includes(plainName(author)) ? 'your own post' : undefined;
 }

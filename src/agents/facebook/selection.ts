@@ -5,11 +5,13 @@ import {
   buildSelectionPrompt,
   isDailyLimit,
   parseSelection,
+  politicalIn,
 } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { reportBlocked } from '../common/common.ts';
 import type { Candidate } from './discovery.ts';
 import { type FacebookWork, say } from './settings.ts';
+import { changeState, recordToday } from './state.ts';
 
 /**
  * The best posts first, at most `max`; undefined when the model could not be asked. With `mustPick`, there is
@@ -47,7 +49,12 @@ export async function pickBestPosts(
       config,
     );
     const chosen = parseSelection(answer, candidates.length, max);
-    const picks = chosen.length === 0 && mustPick ? [0] : chosen;
+    const political = politicalIn(answer);
+    changeState(work.stateFile, (state) =>
+      recordToday(state, ...political.flatMap((place) => candidates[place]?.key ?? [])),
+    );
+    const first = candidates.findIndex((_, place) => !political.includes(place));
+    const picks = chosen.length === 0 && mustPick && first >= 0 ? [first] : chosen;
     const result = picks.length > 0 ? `picked [${picks.join(', ')}]` : 'picked NONE (no good fit)';
     say(work, `🧠 AI replied "${answer.trim().slice(0, 40)}" → ${result}`);
     return picks.map((index) => candidates[index]);

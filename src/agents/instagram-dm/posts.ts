@@ -12,7 +12,6 @@ import {
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { excerpt } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { isPartisanTopic } from '../common/common.ts';
 import type { PostSummary } from './research.ts';
 import type { InstagramDmWork } from './settings.ts';
 
@@ -53,7 +52,7 @@ async function summarizePost(work: InstagramDmWork, url: string): Promise<PostSu
   const post = await instagram.readPost(work.page, url);
   if (!post) return undefined;
   const { caption } = post;
-  if (!caption || hasSecurityThreat(caption) || isPartisanTopic(caption)) {
+  if (!caption || hasSecurityThreat(caption)) {
     return { caption: '', url, visualSummary: '' };
   }
   return { caption: excerpt(caption, 1600), url, visualSummary: await describePicture(work, caption) };

@@ -3,7 +3,7 @@
 import { material, oneLine } from '../../generation/generation.ts';
 import type { InstagramCandidate } from '../../shared/shared.ts';
 import type { instagram } from '../../sites/sites.ts';
-import { askForFit, fitScale, icpText } from '../prospecting/prospecting.ts';
+import { askForFit, fitScale, icpText, POLITICAL_FIELD } from '../prospecting/prospecting.ts';
 import type { InstagramDmWork } from './settings.ts';
 
 export interface PostSummary {
@@ -58,7 +58,8 @@ Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise
 
 ${fitScale(min)}${isReply ? `\n${WROTE_FIRST}` : ''}
 
-The reasoning says what in their words or work shows the fit. The hook is the single detail that a message to them could begin with: something they wrote, made or showed, in their own words, never a trait or a compliment. Leave it empty where there is none.`;
+The reasoning says what in their words or work shows the fit. The hook is the single detail that a message to them could begin with: something they wrote, made or showed, in their own words, never a trait or a compliment. Leave it empty where there is none.
+${POLITICAL_FIELD}`;
 
 export function scoreProspect(work: InstagramDmWork, dossier: string, isReply: boolean) {
   const { instagramDiscoveryTerms: topics, productDesc, icpProfile } = work.config;

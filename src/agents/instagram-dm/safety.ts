@@ -1,6 +1,6 @@
-// Skips people whose texts have instructions for the model, or are about politics.
+// Skips people whose texts have instructions for the model.
 
-import { hasSecurityThreat, isPartisanTopic, say } from '../common/common.ts';
+import { hasSecurityThreat, say } from '../common/common.ts';
 import { judge } from '../prospecting/prospecting.ts';
 import type { InstagramDmWork } from './settings.ts';
 import { changeState } from './state.ts';
@@ -17,9 +17,8 @@ export function isUnsafe(
   texts: Record<string, string | null | undefined>,
 ): boolean {
   for (const [source, text] of Object.entries(texts)) {
-    const isThreat = hasSecurityThreat(text ?? '');
-    if (!isThreat && !isPartisanTopic(text ?? '')) continue;
-    const reason = isThreat ? 'prompt_injection' : 'sensitive_content';
+    if (!hasSecurityThreat(text ?? '')) continue;
+    const reason = 'prompt_injection';
     changeState(work.stateFile, (state) => {
       const threat = { handle, reason, source, at: new Date().toISOString() };
       state.securityThreats = [...state.securityThreats, threat].slice(-KEPT);

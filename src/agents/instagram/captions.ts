@@ -1,16 +1,13 @@
-// Decides which posts give people something to react to, and are fit for a business.
+// Decides which posts give people something to react to.
 
 import { DAY, type Iso, textWeight } from '../../shared/shared.ts';
-import { hasSecurityThreat, isDivisiveTopic, isLowContent } from '../common/common.ts';
+import { hasSecurityThreat, isLowContent } from '../common/common.ts';
 
 const SHORTEST_CAPTION = 20;
 
 export function isSuitableCaption(caption: string): boolean {
   return (
-    textWeight(caption.trim()) >= SHORTEST_CAPTION &&
-    !isLowContent(caption) &&
-    !hasSecurityThreat(caption) &&
-    !isDivisiveTopic(caption)
+    textWeight(caption.trim()) >= SHORTEST_CAPTION && !isLowContent(caption) && !hasSecurityThreat(caption)
   );
 }
 

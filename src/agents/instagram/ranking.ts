@@ -3,8 +3,10 @@
 import {
   buildGoalHint,
   isDailyLimit,
+  isYes,
   material,
   oneLine,
+  POLITICAL,
   readJsonRows,
   readScore,
 } from '../../generation/generation.ts';
@@ -62,10 +64,10 @@ export async function pickBestPosts(
 const EXAMPLE_REASON = 'short reason';
 
 function rank(rows: Record<string, unknown>[], candidates: Candidate[]): Ranked[] {
-  const ranked = rows.flatMap(({ index, fit, reason }): Ranked[] => {
+  const ranked = rows.flatMap(({ index, fit, political, reason }): Ranked[] => {
     const candidate = index === null || index === '' ? undefined : candidates[Number(index)];
     if (!candidate) return [];
-    const rated = reason === EXAMPLE_REASON ? undefined : readScore(fit);
+    const rated = reason === EXAMPLE_REASON ? undefined : isYes(political) ? 0 : readScore(fit);
     return rated === undefined
       ? []
       : [{ ...candidate, fit: rated, reason: oneLine(String(reason ?? '')).slice(0, 240) }];
@@ -99,7 +101,8 @@ function question(
 ) {
   const system = [
     'You rank Instagram posts as opportunities for a genuine, useful human comment that earns relevant reach.',
-    `Return ONLY a JSON array of objects: [{"index":0,"fit":0,"reason":"${EXAMPLE_REASON}"}].`,
+    `Return ONLY a JSON array of objects: [{"index":0,"political":false,"fit":0,"reason":"${EXAMPLE_REASON}"}].`,
+    `political says whether the post is ${POLITICAL}. Those get no comment.`,
     'fit, from 0 to 100, says whether the person represented by this business can add a specific, natural observation to the post, in front of the audience of its author. Include every candidate, best first.',
     'The post need not be about the business or its product: the work of that audience, its decisions, lessons, launches, failures and industry are useful. Reject unrelated lifestyle content, sensitive topics, engagement bait without substance, and posts without a concrete detail to respond to.',
     buildGoalHint(agentGoal),

@@ -86,7 +86,7 @@ function screen(
   const state = loadState(stateFile);
   const objections: Reason[] = [];
   const pool = posts.filter((post) => {
-    const objection = objectionTo(post, { work, state, account, isForReview });
+    const objection = objectionTo(post, { work, state, account });
     if (objection) objections.push(objection);
     if (objection === 'unsafe') {
       const threat = { text: post.text, at: new Date().toISOString() };
@@ -168,6 +168,11 @@ async function takesComments(page: Page, url: string): Promise<boolean> {
 
 /** If the model fails, no post is selected, since nobody has read them. */
 const pick = (work: CommentWork, posts: linkedin.LinkedInSearchPost[], mustPick: boolean) =>
-  pickPost(work, posts, { platformLabel: 'LinkedIn posts', mustPick, afterReading: true });
+  pickPost(work, posts, {
+    platformLabel: 'LinkedIn posts',
+    mustPick,
+    passOver: ({ contentKey }) =>
+      changeState(work.stateFile, (state) => void state.engagedPostIds.push(contentKey)),
+  });
 
 const answeredAt = (times: Record<string, string>, id: string) => times[id] ?? new Date().toISOString();

@@ -1,10 +1,9 @@
 // Decides which posts of a search the agent may comment on, before the model is asked about them.
 
-import { keywordScore } from '../../generation/generation.ts';
 import { isSuppressed } from '../../outreach/outreach.ts';
 import { textWeight, withoutEmpty } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic, isTaken } from '../common/common.ts';
+import { hasSecurityThreat, isTaken } from '../common/common.ts';
 import { ANSWERS } from './publisher.ts';
 import type { CommentWork } from './settings.ts';
 import { hasRepliedToPost, postIdentityKeys, type State } from './state.ts';
@@ -15,10 +14,8 @@ const SHORTEST_TEXT = 40;
 const REASONS = {
   known: 'already engaged',
   answered: 'by people who got a comment this week',
-  sensitive: 'sensitive',
   unsafe: 'unsafe',
   short: 'too short',
-  elsewhere: 'off-topic',
   own: 'your own',
   suppressed: 'on your suppression list',
 };
@@ -30,23 +27,19 @@ export interface Screening {
   state: State;
   /** The logged-in account, if the page showed it. */
   account?: { name: string; id?: string };
-  /** A post that the user will review may have little to do with the keywords. */
-  isForReview: boolean;
 }
 
 /** Undefined for a post that may be commented on. */
 export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screening): Reason | undefined {
-  const { isForReview, work, account } = screening;
+  const { work, account } = screening;
   const { config } = work;
   const { text, author, authorSlug } = post;
   const { suppressedProfiles } = config;
   const tests: Record<Reason, () => boolean> = {
     known: () => isKnown(post, screening),
     answered: () => isTaken(work, ANSWERS, { authorSlug }, account?.name ?? ''),
-    sensitive: () => isSensitiveTopic(text),
     unsafe: () => hasSecurityThreat(text) || hasSecurityThreat(author),
     short: () => textWeight(text) < SHORTEST_TEXT,
-    elsewhere: () => !isForReview && keywordScore(text, config.keywords) <= 0,
     own: () => isOwn(post, screening),
     // An author without a name could be anybody, such as somebody on the do-not-contact list.
     suppressed: () =>

@@ -5,7 +5,7 @@ import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { hasSecurityThreat, reportBlocked, say } from '../common/common.ts';
 import { createFilter, rests, skipSourceForNow } from '../prospecting/prospecting.ts';
-import { findByTopic, findInPost, isPolitical } from './discussions.ts';
+import { findByTopic, findInPost } from './discussions.ts';
 import { engagedLeads, isNew, isOwn, type Lead, leadsFrom } from './leads.ts';
 import { nextSearch, recordFound, recordKept } from './people-searches.ts';
 import type { OutreachWork } from './settings.ts';
@@ -142,7 +142,7 @@ function screened(work: OutreachWork, found: Lead[]): Lead[] {
   let strangers = 0;
   const kept = found.filter((lead) => {
     const written = `${lead.name}\n${lead.headline}\n${lead.hook}`;
-    if (isOwn(lead, config.linkedinHandle) || isPolitical(written) || hasSecurityThreat(written)) {
+    if (isOwn(lead, config.linkedinHandle) || hasSecurityThreat(written)) {
       return false;
     }
     if (!filter.accept(lead.key)) return false;

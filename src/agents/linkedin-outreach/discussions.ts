@@ -1,7 +1,7 @@
 // Finds people who talk about the user's subject. The model chooses the discussions worth opening, since each
 // one costs pages.
 
-import { material, oneLine, readJsonObject } from '../../generation/generation.ts';
+import { material, oneLine, POLITICAL, politicalIn, readJsonObject } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { hasSecurityThreat, say } from '../common/common.ts';
@@ -14,20 +14,13 @@ const MAX_TO_CHOOSE_FROM = 24;
 const MAX_CHOSEN = 3;
 const FALLBACK = 2;
 
-/**
- * Subjects that a first message should not begin with. Whole words only: people at work select, pivot and
- * write for magazines.
- */
-const POLITICAL = /\b(election|politic(al)?|war crime|genocide|racial|religion|protest|boycott)s?\b/i;
-export const isPolitical = (text: string): boolean => POLITICAL.test(text);
-
 /** The authors and commenters of the best posts about a keyword. */
 export async function findByTopic(work: OutreachWork, topic: string): Promise<Lead[]> {
   const { page, config } = work;
   say(work, `Searching LinkedIn posts for “${topic}”...`);
   const found = await linkedin.searchPosts(page, topic);
   const posts = found
-    .filter(({ text, authorSlug }) => authorSlug && !isPolitical(text) && !hasSecurityThreat(text))
+    .filter(({ text, authorSlug }) => authorSlug && !hasSecurityThreat(text))
     .slice(0, MAX_TO_CHOOSE_FROM);
   if (posts.length === 0 || config.shouldStop?.()) return [];
   const chosen = await choose(work, posts);
@@ -88,6 +81,7 @@ async function choose(
     ],
     config,
   );
+  const political = politicalIn(answer);
   const { indices, reasoning } = parseSupervisorSelection(answer, posts.length);
   if (indices.length > 0) {
     if (reasoning) say(work, `Supervisor: ${reasoning}`);
@@ -99,7 +93,10 @@ async function choose(
       `Supervisor found nothing worth opening here (${reasoning}); falling back to the most-discussed posts.`,
     );
   }
-  return posts.toSorted((one, other) => other.comments - one.comments).slice(0, FALLBACK);
+  return posts
+    .filter((_, index) => !political.includes(index))
+    .toSorted((one, other) => other.comments - one.comments)
+    .slice(0, FALLBACK);
 }
 
 const instructions = (
@@ -108,16 +105,19 @@ const instructions = (
 Select 1 to ${max} of these posts whose author and commenters are worth a closer look.
 Prefer posts with comments, people who tell of a problem that the ICP has, discussions among founders or product owners that go into depth, and people who are no celebrities. A relevant post that people discuss is worth more than a perfect one without a comment.
 Avoid engagement bait, recruiters, agencies, influencers and general news.
-Answer ONLY with JSON: {"indices": [<numbers>], "reasoning": "<brief>"}`;
+Never select a post ${POLITICAL}.
+Answer ONLY with JSON: {"political": [<the numbers of all such posts>], "indices": [<the selected numbers>], "reasoning": "<brief>"}`;
 
 export function parseSupervisorSelection(
   answer: string,
   count: number,
 ): { indices: number[]; reasoning: string } {
   const { indices, reasoning } = readJsonObject(answer) ?? {};
+  const political = politicalIn(answer);
   const chosen = (Array.isArray(indices) ? indices : [])
     .map((index) => (typeof index === 'string' && !index.trim() ? Number.NaN : Number(index)))
-    .filter((index) => Number.isInteger(index) && index >= 0 && index < count);
+    .filter((index) => Number.isInteger(index) && index >= 0 && index < count)
+    .filter((index) => !political.includes(index));
   return {
     indices: [...new Set(chosen)].slice(0, MAX_CHOSEN),
     reasoning: typeof reasoning === 'string' ? reasoning.trim().slice(0, 300) : '',

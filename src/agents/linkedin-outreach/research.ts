@@ -9,9 +9,11 @@ import { say } from '../common/common.ts';
 import {
   askForFit,
   type FailureKind,
+  type Fit,
   fitScale,
   icpText,
   judge,
+  POLITICAL_FIELD,
   recordFailure,
   recordUnread,
 } from '../prospecting/prospecting.ts';
@@ -132,6 +134,10 @@ async function decide(
   if (fit === 'unavailable') return undefined;
   if (fit === 'unreadable') return 'score';
   const { score, reasoning } = { score: fit.score, reasoning: fit.reasoning || NO_FIT };
+  if (fit.isPolitical) {
+    const line = `— ${who}: what could begin a message is political, skipping.`;
+    return { status: 'rejected', outcome: 'sensitive_content', line, details: { score, reasoning } };
+  }
   const size = profile.companyInfo?.size;
   const at = profile.company && ` at ${profile.company}${size ? `, ${size}` : ''}`;
   if (score < config.minFitScore) {
@@ -200,13 +206,14 @@ What the ICP requires, and what disqualifies, outweighs a shared subject.
 Read which roles the ICP really accepts. Many name several personas, and whoever matches one of them meets the requirement. "requiredEvidence" is false only for people who match none, or who clearly do not hold the one role that the ICP demands.
 Judge the person and their present company. Where the ICP wants companies of a certain size or kind, somebody at a company that clearly is none of them scores below ${min} however well the role fits. Industry and size are strong signals: weigh them in the reasoning.
 ${fitScale(min)}
-Answer ONLY with JSON: {"score": <0-100>, "reasoning": "<one sentence on how the person fits, and the company where it is known>", "requiredEvidence": true or false, "disqualifierMatched": false or "<the disqualifier>"}`;
+Answer ONLY with JSON: {"score": <0-100>, "reasoning": "<one sentence on how the person fits, and the company where it is known>", "requiredEvidence": true or false, "disqualifierMatched": false or "<the disqualifier>"}
+${POLITICAL_FIELD}`;
 
 async function scoreProspect(
   work: OutreachWork,
   about: string,
-): Promise<IcpFitResult | 'unreadable' | 'unavailable'> {
+): Promise<(IcpFitResult & Pick<Fit, 'isPolitical'>) | 'unreadable' | 'unavailable'> {
   const user = `${icpText(work.config)}\n\nProspect:\n${material(about)}\n\nScore this prospect.`;
   const fit = await askForFit(work, { system: scoringFor(work.config.minFitScore), user });
-  return typeof fit === 'string' ? fit : enforceIcpFit(fit.answer);
+  return typeof fit === 'string' ? fit : { ...enforceIcpFit(fit.answer), isPolitical: fit.isPolitical };
 }

@@ -1,6 +1,6 @@
 // Asks the model once about all people whose headline is known: a profile that is not opened costs no page.
 
-import { isDailyLimit, material, oneLine, readJsonObject } from '../../generation/generation.ts';
+import { isDailyLimit, material, oneLine, POLITICAL, readJsonObject } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
 import { icpText, judge } from '../prospecting/prospecting.ts';
@@ -9,7 +9,7 @@ import type { OutreachWork } from './settings.ts';
 
 const SYSTEM = `You screen people on LinkedIn by their name and the line below it, before anybody opens their profile.
 Keep everybody whose title plausibly belongs to the ICP, or to somebody who decides or buys next to it.
-Drop clear non-fits: other industries, lead generation, loans, agencies and "DM me" spam, recruiters, students, pure influencers.
+Drop clear non-fits: other industries, lead generation, loans, agencies and "DM me" spam, recruiters, students, pure influencers, and titles ${POLITICAL}.
 A headline says little: when unsure, keep.
 Answer ONLY with JSON: {"keep": [<numbers>]}`;
 

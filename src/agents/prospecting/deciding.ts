@@ -10,7 +10,7 @@ import type { Verdict } from './process-candidates.ts';
 import type { Prospecting } from './work.ts';
 
 export interface Approached extends Omit<NewMessage, 'text' | 'score' | 'reasoning'> {
-  fit: Pick<Fit, 'score' | 'reasoning'>;
+  fit: Pick<Fit, 'score' | 'reasoning'> & Partial<Pick<Fit, 'isPolitical'>>;
   /** Returns the result of `writeMessage`. */
   write(): Promise<string | undefined>;
   /** The outcome that is stored for a person if no message could be written. */
@@ -24,11 +24,16 @@ export interface Approached extends Omit<NewMessage, 'text' | 'score' | 'reasoni
 
 export async function approach(
   work: Prospecting<OutreachConfig & { agentNames: Record<string, string> }>,
-  { fit: { score, reasoning }, write, outcome, isRuledOut, ...message }: Approached,
+  { fit: { score, reasoning, isPolitical }, write, outcome, isRuledOut, ...message }: Approached,
 ): Promise<Verdict> {
   const { handle, more } = message;
   const { minFitScore } = work.config;
   const who = work.kind.nameOf(handle);
+  if (isPolitical) {
+    say(work, `${who}: what could begin a message is political — skipping.`);
+    judge(work, handle, 'sensitive_content', score);
+    return 'next';
+  }
   if (score < minFitScore) {
     say(work, `${who}: ${score}/100 — below threshold (${minFitScore}). ${reasoning}`);
     judge(work, handle, 'low_score', score);

@@ -3,6 +3,8 @@
 import {
   type ChatMessage,
   isDailyLimit,
+  isYes,
+  POLITICAL,
   type Prompt,
   readJsonObject,
   scoreIn,
@@ -16,6 +18,8 @@ const ATTEMPTS = 2;
 export interface Fit {
   /** 0 to 100. */
   score: number;
+  /** True if the prompt asked for it with `POLITICAL_FIELD`, and the model said so. */
+  isPolitical: boolean;
   reasoning: string;
   /** One sentence about the person's web site, if it was requested. */
   siteSummary: string;
@@ -35,6 +39,9 @@ export const fitScale = (
 ${min} and up: a plausible fit, partial matches and adjacent cases among them. The clearer the fit, the higher.
 30 to ${Math.max(31, min - 1)}: a weak fit, or somebody who merely comes near.
 Below 30: only for an explicit disqualifier, and for whoever sells what we sell: a competitor is no customer, however many positive signals they show. Whoever merely uses, needs or recommends such a thing is no competitor.`;
+
+/** Ends a prompt about somebody who may get a direct message. */
+export const POLITICAL_FIELD = `Add "political": true if their profile, or the post or comment that led to them, is ${POLITICAL}; else false.`;
 
 /**
  * The prompt asks for JSON with `score` and `reasoning`, and with `site_summary` or `primaryHook` if needed.
@@ -71,6 +78,7 @@ function fitIn(answer: Record<string, unknown>): Omit<Fit, 'score'> {
     typeof value === 'string' ? value.trim().slice(0, max) : '';
   return {
     answer,
+    isPolitical: isYes(answer.political),
     reasoning: textOf(answer.reasoning, 300),
     siteSummary: textOf(answer.site_summary, 300),
     hook: textOf(answer.primaryHook, 500),

@@ -12,7 +12,7 @@ export {
   sayUntilNextRun,
 } from './failures.ts';
 export { fileDraft } from './filing.ts';
-export { askForFit, type Fit, fitScale } from './fit.ts';
+export { askForFit, type Fit, fitScale, POLITICAL_FIELD } from './fit.ts';
 export { heuristicScore, icpText, icpTokens } from './ideal-customer.ts';
 export {
   createFilter,

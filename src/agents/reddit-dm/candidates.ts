@@ -2,7 +2,7 @@
 
 import { excerpt, type RedditDmCandidate, textWeight } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
+import { hasSecurityThreat } from '../common/common.ts';
 import { createFilter, heuristicScore, icpTokens, type PeopleFilter } from '../prospecting/prospecting.ts';
 import type { Pages } from './pages.ts';
 import type { RedditDmWork } from './settings.ts';
@@ -106,13 +106,11 @@ function candidate(
     : undefined;
 }
 
-export const isUnfit = (text: string) => hasSecurityThreat(text) || isSensitiveTopic(text);
-
 function isUsable({ work }: Search, text: string): boolean {
   if (hasSecurityThreat(text)) {
     const threat = { comment: text.slice(0, 300), at: new Date().toISOString() };
     changeState(work.stateFile, ({ securityThreats }) => void securityThreats.push(threat));
     return false;
   }
-  return textWeight(text) >= SHORTEST && !isSensitiveTopic(text);
+  return textWeight(text) >= SHORTEST;
 }

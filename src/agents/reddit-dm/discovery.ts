@@ -3,9 +3,9 @@
 
 import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { say, searchVariants } from '../common/common.ts';
+import { hasSecurityThreat, say, searchVariants } from '../common/common.ts';
 import { rests } from '../prospecting/prospecting.ts';
-import { beginSearch, isUnfit, type Search } from './candidates.ts';
+import { beginSearch, type Search } from './candidates.ts';
 import { keepingBack, type Pages } from './pages.ts';
 import type { RedditDmWork } from './settings.ts';
 import { shortlist } from './shortlist.ts';
@@ -107,7 +107,7 @@ function findMet({ work, filter }: Search): RedditDmCandidate[] {
   const found: RedditDmCandidate[] = [];
   for (const { username: name, text, subreddit, url } of work.config.engagedRedditUsers) {
     if (found.length >= MAX_CANDIDATES) break;
-    const username = isUnfit(text) ? undefined : filter.accept(name);
+    const username = hasSecurityThreat(text) ? undefined : filter.accept(name);
     if (!username) continue;
     const sourceContext = subreddit && `r/${subreddit}`;
     found.push({

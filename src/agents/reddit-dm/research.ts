@@ -3,7 +3,7 @@
 import { material, oneLine } from '../../generation/generation.ts';
 import type { RedditDmCandidate, RedditDmConfig } from '../../shared/shared.ts';
 import type { reddit } from '../../sites/sites.ts';
-import { askForFit, fitScale } from '../prospecting/prospecting.ts';
+import { askForFit, fitScale, POLITICAL_FIELD } from '../prospecting/prospecting.ts';
 import type { RedditDmWork } from './settings.ts';
 
 /** The description of a person, without empty lines. */
@@ -79,7 +79,8 @@ ${fitScale(min)}
 A disqualifier is a listed negative signal, a bot, a recruiter, a competitor, or somebody who sells the same.
 Missing evidence disqualifies nobody, and is never a reason for less than 30.
 
-The reasoning names the thing in their own words that shows the fit, so that somebody can write to them about it. Before you answer, read it again and drop every reason that the ICP never asked for.`;
+The reasoning names the thing in their own words that shows the fit, so that somebody can write to them about it. Before you answer, read it again and drop every reason that the ICP never asked for.
+${POLITICAL_FIELD}`;
 
 export function scoreProspect(work: RedditDmWork, about: string) {
   const user = `${icpContext(work.config)}\n\nProspect dossier:\n${material(about)}\n\nScore this prospect.`;

@@ -1,7 +1,7 @@
 // Asks the model whom the user clearly has no use for, judging by what they wrote. This saves up to two pages
 // per person, and drops only clear cases.
 
-import { oneLine } from '../../generation/generation.ts';
+import { oneLine, POLITICAL } from '../../generation/generation.ts';
 import type { RedditDmCandidate } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
 import { askWhomToKeep, judge } from '../prospecting/prospecting.ts';
@@ -12,7 +12,7 @@ const HEAD = 320;
 const TAIL = 220;
 
 const SYSTEM = `You shortlist Reddit users who may be worth deeper research before somebody writes to them, from what they wrote. This is a cheap first pass, not the final score.
-Be inclusive: keep everybody whose words plausibly show the problem that the product solves, or that they match the ICP. Drop only clear mismatches: off-topic jokes, one-liners without any signal, moderators, and bots.
+Be inclusive: keep everybody whose words plausibly show the problem that the product solves, or that they match the ICP. Drop only clear mismatches: off-topic jokes, one-liners without any signal, moderators, bots, and words ${POLITICAL}.
 Reply ONLY with a JSON object, no markdown: {"keep": ["username", "username"]}`;
 
 /** The people who are left after the model has ruled out some; all of them if it gives no clear answer. */

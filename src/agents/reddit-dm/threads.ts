@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { RateLimitError } from '../../browser/browser.ts';
-import { isDailyLimit, material, oneLine, parseSelection } from '../../generation/generation.ts';
+import { isDailyLimit, material, oneLine, POLITICAL, parseSelection } from '../../generation/generation.ts';
 import { messageOf, type RedditDmCandidate, several } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, rest, say } from '../common/common.ts';
@@ -123,7 +123,7 @@ export const contextOf = (url: string, post: reddit.PostInspection) =>
 
 const PICKING = `You choose Reddit threads in which somebody will look for people who have a problem that a product solves.
 Good: people tell of the problem from their own life, ask how to solve it, or complain about what they use. A thread with many such voices beats one with a better title.
-Bad: news, jokes, adverts, lists of tools by their makers, and threads that only share a word with the product.`;
+Bad: news, jokes, adverts, lists of tools by their makers, threads ${POLITICAL}, and those that only share a word with the product.`;
 
 /** The threads worth reading, as the model picks them. When it fails, those that were found first. */
 async function pickThreads(

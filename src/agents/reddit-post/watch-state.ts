@@ -3,7 +3,7 @@
 
 import { HOUR, type Ms, type PublishedRedditPost, type RedditRemoval } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
+import { hasSecurityThreat } from '../common/common.ts';
 import { placeKey, type State } from './state.ts';
 
 const NURTURE_MAX_IDLE_MS = 72 * HOUR;
@@ -122,7 +122,7 @@ export function recordSighting(
   // Records all comments, including further ones by the same people.
   for (const comment of comments) state.seenCommentIds[commentId(comment)] ??= now;
   for (const { id, text } of people.replyCandidates) {
-    if (!hasSecurityThreat(text) && !isSensitiveTopic(text)) state.awaitingReply[id] = url;
+    if (!hasSecurityThreat(text)) state.awaitingReply[id] = url;
   }
   for (const comment of comments) if (comment.ownerReplied) delete state.awaitingReply[commentId(comment)];
   if (fresh > 0) {

@@ -3,7 +3,7 @@
 import { KEYWORD_GATE, keywordScore } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
+import { hasSecurityThreat } from '../common/common.ts';
 
 /** The fewest comments that a post needs for an agent that answers only comments. */
 const COMMENTS_TO_ANSWER = 5;
@@ -64,7 +64,7 @@ export function createPostFilter(
         const flaw = flawOf(row);
         if (flaw) rejected[flaw]++;
         else if (hasSecurityThreat(text)) threats.push(row.url);
-        else if (!row.stickied && !isSensitiveTopic(text)) passed.push(row);
+        else if (!row.stickied) passed.push(row);
       }
       return passed.length - before;
     },

@@ -5,22 +5,29 @@ import {
   type ChatMessage,
   isDailyLimit,
   material,
+  POLITICAL_LINE,
   parseSelection,
+  politicalIn,
 } from '../../generation/generation.ts';
+import { messageOf } from '../../shared/shared.ts';
 import type { reddit } from '../../sites/sites.ts';
-import { introduction, reportBlocked, say } from '../common/common.ts';
+import { introduction, notChosen, reportBlocked, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { ageText, minutesSince } from './signals.ts';
+import { changeState, recordSkipped } from './state.ts';
 
 const MAX_SHOWN = 20;
 
-/** The best posts first, at most `count`. If the model fails, the posts that were found first. */
+/**
+ * The best posts first, at most `count`. If the model fails, the posts that were found first, but in a run none:
+ * nobody has read them.
+ */
 export async function pickTopPosts(
   work: RedditWork,
   candidates: reddit.ListingRow[],
   count: number,
 ): Promise<reddit.ListingRow[]> {
-  const { config, chat } = work;
+  const { config, chat, stateFile } = work;
   const rejections = config.targetingContext.split('\n').filter((line) => line.trim().startsWith('- '));
   if (rejections.length > 0) say(work, `Applying ${rejections.length} thing(s) you've rejected before.`);
   const shown = candidates.slice(0, MAX_SHOWN);
@@ -28,6 +35,11 @@ export async function pickTopPosts(
   say(work, `Reading ${shown.length} post(s) (${withText} with body text) to pick the best fit...`);
   try {
     const answer = await chat(selectionPrompt(work, shown, count), config);
+    // Remembered, so that they do not take the place of others the next time.
+    for (const place of politicalIn(answer)) {
+      const url = shown[place]?.url;
+      if (url) changeState(stateFile, (state) => recordSkipped(state, url, new Date().toISOString()));
+    }
     const picked = parseSelection(answer, shown.length, count).map((index) => shown[index]);
     for (const { title, subreddit = '?' } of picked) {
       say(work, `Picked: "${title.slice(0, 90)}" (r/${subreddit})`);
@@ -38,9 +50,8 @@ export async function pickTopPosts(
     return picked;
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    const { message } = error as Error;
-    // If the model also fails to choose a person to answer, this is shown as the reason.
-    reportBlocked(work, `The model could not choose a post: ${message}`, 'warn');
+    reportBlocked(work, notChosen(messageOf(error)), 'warn');
+    if (work.gate.trigger === 'run') return [];
     say(work, `Falling back to the first ${count}.`);
     return candidates.slice(0, count);
   }
@@ -64,7 +75,7 @@ function selectionPrompt(
     config.replyTarget !== 'comments' &&
       'A young post with few or no comments is a GOOD target, not a weak one: you can answer the original poster directly while they are still reading. Do not prefer a post just because it is busy.',
     `Posts:\n${material(candidates.map(describe).join('\n\n'))}`,
-    `Return the numbers of the posts that are a strong fit, best first, comma-separated (e.g. "2,5,0") — at most ${count}. If none of them fit, return "-1".`,
+    `Return the numbers of the posts that are a strong fit, best first, comma-separated (e.g. "2,5,0") — at most ${count}. If none of them fit, return "-1". ${POLITICAL_LINE}`,
   ];
   return [
     { role: 'system', content: system.join('\n') },

@@ -1,6 +1,6 @@
 // Decides whom to answer in a thread: the author of the post, a person who commented, or nobody.
 
-import { type ChatMessage, isDailyLimit, material, oneLine } from '../../generation/generation.ts';
+import { type ChatMessage, isDailyLimit, material, oneLine, POLITICAL } from '../../generation/generation.ts';
 import { reddit } from '../../sites/sites.ts';
 import type { RedditWork } from './settings.ts';
 import { describeSignals, postSignals, type Thread } from './signals.ts';
@@ -89,7 +89,7 @@ ${listed(thread, pool)}
 Where should the reply go?
 - Answer POST to leave a top-level comment answering OP directly. Choose this when OP asks an open question you can genuinely answer, the thread has not already answered it, and your reply would be one of the first substantive ones.
 - Answer with a comment NUMBER to reply to that person. Choose this when someone in the thread raised a specific point, struggle, or question you can build on — this is usually right once the thread is already a conversation.
-- Answer NONE if neither is a genuine fit.
+- Answer NONE if neither is a genuine fit, or if what you would answer is ${POLITICAL}.
 
 Reply with ONLY "POST", a comment number, or "NONE".`,
   );
@@ -105,7 +105,7 @@ ${material(thread.body)}
 Comments:
 ${listed(thread, pool)}
 
-Which comment is the best one to reply to? Pick a comment that asks a real question, shares a real struggle, or invites a thoughtful response — even if it uses different words than the domain signals. Reply with ONLY the comment number, or "none" if none are worth replying to.`,
+Which comment is the best one to reply to? Pick a comment that asks a real question, shares a real struggle, or invites a thoughtful response — even if it uses different words than the domain signals. Never pick one ${POLITICAL}. Reply with ONLY the comment number, or "none" if none are worth replying to.`,
   );
 }
 

@@ -1,7 +1,7 @@
 // Opens a promising post, and finds out whether there is anybody to answer.
 
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, hasSecurityThreat, isSensitiveTopic, isTaken, say } from '../common/common.ts';
+import { confirmAccount, hasSecurityThreat, isTaken, say } from '../common/common.ts';
 import { publisher } from './publisher.ts';
 import type { RedditWork } from './settings.ts';
 import { minutesSince, type Thread } from './signals.ts';
@@ -81,7 +81,6 @@ export async function openThread(
     changeState(stateFile, (state) => recordThreat(state, url, now));
     return { refused: 'sensitive' };
   }
-  if (isSensitiveTopic(body)) return refuse('sensitive');
 
   /** True for a person who was answered recently. They are left alone in other threads, too. */
   const wasRecentlyAnswered = (person: string) =>
@@ -92,7 +91,7 @@ export async function openThread(
   if ([author, ...found.map((comment) => comment.author)].every(wasRecentlyAnswered))
     return refuse('answered');
   const comments = found.filter(
-    ({ author, text }) => !hasSecurityThreat(text) && !isSensitiveTopic(text) && !wasRecentlyAnswered(author),
+    ({ author, text }) => !hasSecurityThreat(text) && !wasRecentlyAnswered(author),
   );
   say(work, weighing(comments));
   const thread = { title, author, body, ageMinutes, comments };

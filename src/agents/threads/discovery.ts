@@ -5,15 +5,16 @@ import { type LogLevel, normHandle, textWeight } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
 import {
   hasSecurityThreat,
-  isSensitiveTopic,
   isTaken,
+  notChosen,
   pickPost,
   readIfItLoads,
+  reportBlocked,
   say,
 } from '../common/common.ts';
 import { ANSWERS } from './publishers.ts';
 import type { ThreadsWork } from './settings.ts';
-import { changeState, loadState } from './state.ts';
+import { changeState, loadState, recordToday } from './state.ts';
 
 const MAX_CANDIDATES = 5;
 const MAX_SEARCHES = 3;
@@ -80,10 +81,15 @@ export async function findPosts(
   emit('yield', { scraped, filtered: candidates.length });
   if (candidates.length === 0) return none(work, 'No suitable post found across keywords');
   say(work, `${candidates.length} candidates, asking the supervisor to pick the best...`);
-  const { post, standIns, reason } = await pickPost(work, candidates, {
+  const { post, standIns, reason, failure } = await pickPost(work, candidates, {
     platformLabel: 'Threads posts',
     mustPick,
+    passOver: ({ id }) => changeState(stateFile, (state) => recordToday(state, id)),
   });
+  if (!post && failure) {
+    reportBlocked(work, notChosen(failure), 'warn');
+    return [];
+  }
   if (!post) {
     return none(work, `No candidate worth replying to — skipping cycle${reason && `: ${reason}`}`);
   }
@@ -118,7 +124,7 @@ async function examine(
 }
 
 function isAnswerable({ stateFile }: ThreadsWork, { text }: { text: string }): boolean {
-  if (textWeight(text) < SHORTEST_TEXT || isSensitiveTopic(text)) return false;
+  if (textWeight(text) < SHORTEST_TEXT) return false;
   if (!hasSecurityThreat(text)) return true;
   const threat = { post: text.slice(0, 100), at: new Date().toISOString() };
   changeState(stateFile, (state) => void state.securityThreats.push(threat));

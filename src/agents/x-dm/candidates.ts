@@ -4,7 +4,7 @@ import type { PageBudget } from '../../outreach/outreach.ts';
 import { valid } from '../../outreach/outreach.ts';
 import { excerpt, textWeight } from '../../shared/shared.ts';
 import type { x } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
+import { hasSecurityThreat } from '../common/common.ts';
 import { createFilter, heuristicScore, icpTokens, type PeopleFilter } from '../prospecting/prospecting.ts';
 import { hasToWait } from './getting-to-know.ts';
 import type { XDmWork } from './settings.ts';
@@ -48,21 +48,17 @@ export function beginSearch(work: XDmWork, budget: PageBudget): Search {
   };
 }
 
-export function isUnfit(text: string): boolean {
-  return isSensitiveTopic(text) || hasSecurityThreat(text);
-}
-
 /** A person from a list; undefined when the filter rules them out. */
 export function fromCell(search: Search, cell: x.UserCell, source: Source): Candidate | undefined {
   const { name, bio } = cell;
-  const handle = isUnfit(`${name} ${bio}`) ? undefined : search.filter.accept(cell.handle);
+  const handle = hasSecurityThreat(`${name} ${bio}`) ? undefined : search.filter.accept(cell.handle);
   if (!handle) return undefined;
   return { handle, source, name, bio: bio.slice(0, 400), warmth: heuristicScore(bio, search.tokens) };
 }
 
 export function fromPost(search: Search, card: x.TweetCard, source: Source): Candidate | undefined {
   const { text, url, author, isAd } = card;
-  if (isAd || textWeight(text) < SHORTEST_POST || isSensitiveTopic(text)) return undefined;
+  if (isAd || textWeight(text) < SHORTEST_POST) return undefined;
   if (hasSecurityThreat(text)) {
     const threat = { tweet: text, at: new Date().toISOString() };
     changeState(search.work.stateFile, (state) => void state.securityThreats.push(threat));

@@ -22,7 +22,7 @@ import {
 } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
-import { hasSecurityThreat, isSensitiveTopic, isTaken } from '../common/common.ts';
+import { hasSecurityThreat, isTaken } from '../common/common.ts';
 import { ANSWERS } from '../x/publishers.ts';
 import type { createX } from '../x/x.ts';
 import type { CheckServices } from './relationship-check.ts';
@@ -128,10 +128,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
 
   async function postsOf(page: Page, handle: string): Promise<x.RecentPost[]> {
     const posts = x.eligiblePosts(await x.readRecentProfilePosts(page, handle));
-    return posts.filter(
-      ({ author, text }) =>
-        normHandle(author) === handle && !hasSecurityThreat(text) && !isSensitiveTopic(text),
-    );
+    return posts.filter(({ author, text }) => normHandle(author) === handle && !hasSecurityThreat(text));
   }
 
   async function bringOn(

@@ -2,7 +2,7 @@
 
 import { material, oneLine } from '../../generation/generation.ts';
 import type { x } from '../../sites/sites.ts';
-import { askForFit, fitScale, icpText } from '../prospecting/prospecting.ts';
+import { askForFit, fitScale, icpText, POLITICAL_FIELD } from '../prospecting/prospecting.ts';
 import type { Candidate, Source } from './candidates.ts';
 import type { XDmWork } from './settings.ts';
 
@@ -45,7 +45,8 @@ Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise
 ${fitScale(min)}
 
 Nobody has to match every attribute. Read roles, industries and interests generously, adjacent ones too.
-The reasoning names what in their own words or work shows the fit, so that somebody can write to them about it.`;
+The reasoning names what in their own words or work shows the fit, so that somebody can write to them about it.
+${POLITICAL_FIELD}`;
 
 export function scoreProspect(work: XDmWork, about: string) {
   const user = `${icpText(work.config)}\n\nProspect dossier:\n${material(about)}\n\nScore this prospect.`;

@@ -1,7 +1,7 @@
 // Asks the model whom the user clearly has no use for. This saves opening their profiles, and drops only
 // clear cases.
 
-import { oneLine } from '../../generation/generation.ts';
+import { oneLine, POLITICAL } from '../../generation/generation.ts';
 import { say } from '../common/common.ts';
 import { askWhomToKeep, judge } from '../prospecting/prospecting.ts';
 import type { Candidate } from './candidates.ts';
@@ -10,7 +10,7 @@ import type { XDmWork } from './settings.ts';
 const MAX_AT_ONCE = 20;
 
 const SYSTEM = `You shortlist X users who may be worth a closer look before somebody writes to them. This is a cheap first pass, not the final score.
-Be inclusive: keep everybody who plausibly matches the ICP. Drop only clear mismatches: the wrong industry, brand or company accounts, agencies, recruiters, and obvious bots.
+Be inclusive: keep everybody who plausibly matches the ICP. Drop only clear mismatches: the wrong industry, brand or company accounts, agencies, recruiters, obvious bots, and whoever's line is ${POLITICAL}.
 Reply ONLY with JSON, no markdown: {"keep": ["handle", "handle"]}`;
 
 /** The people who are left after the model has ruled out some; all of them if it gives no clear answer. */

@@ -6,17 +6,18 @@ import { messageOf, normHandle, textWeight } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
 import {
   hasSecurityThreat,
-  isSensitiveTopic,
   isTaken,
   meteredPage,
+  notChosen,
   pickPost,
   readIfItLoads,
+  reportBlocked,
   say,
 } from '../common/common.ts';
 import { ANSWERS } from './publishers.ts';
 import { searchesFor } from './searches.ts';
 import type { XWork } from './settings.ts';
-import { changeState, loadState, type State } from './state.ts';
+import { changeState, loadState, recordToday, type State } from './state.ts';
 
 const MAX_CANDIDATES = 5;
 const MAX_SEARCHES = 3;
@@ -70,7 +71,15 @@ export async function findCandidates(
     return [];
   }
   say(work, `${candidates.length} candidates, asking the supervisor to pick the best...`);
-  const { post, standIns, reason } = await pickPost(work, candidates, { platformLabel: 'tweets', mustPick });
+  const { post, standIns, reason, failure } = await pickPost(work, candidates, {
+    platformLabel: 'tweets',
+    mustPick,
+    passOver: ({ id }) => changeState(stateFile, (now) => recordToday(now, id)),
+  });
+  if (!post && failure) {
+    reportBlocked(work, notChosen(failure), 'warn');
+    return [];
+  }
   if (!post) {
     say(work, `No candidate worth replying to — skipping cycle${reason && `: ${reason}`}`);
     return [];
@@ -145,7 +154,6 @@ function isAnswerable(work: XWork, { interactedUsersAt }: State, card: x.TweetCa
   if (handle === normHandle(persona.twitterHandle)) return false;
   if (isTaken(work, ANSWERS, { tweetUrl, author }, persona.twitterHandle ?? '')) return false;
   if (Object.keys(interactedUsersAt).some((answered) => normHandle(answered) === handle)) return false;
-  if (isSensitiveTopic(text)) return false;
   if (hasSecurityThreat(text)) {
     const threat = { tweet: text, at: new Date().toISOString() };
     changeState(stateFile, (state) => void state.securityThreats.push(threat));

@@ -11,7 +11,6 @@ import {
   aboutReply,
   forgetPerson,
   hasSecurityThreat,
-  isSensitiveTopic,
   meteredPage,
   personRestFor,
   postMemory,
@@ -118,7 +117,7 @@ const checked = ({ text, release }: Outgoing, expectReason = () => {}): Outgoing
 async function confirmTarget(page: Page, { context }: PublishItem): Promise<void> {
   const posts = x.eligiblePosts(await x.readRecentProfilePosts(page, authorOf(context)));
   const target = posts.find((post) => post.id === x.statusId(context.tweetUrl ?? ''));
-  if (!target || hasSecurityThreat(target.text) || isSensitiveTopic(target.text)) {
+  if (!target || hasSecurityThreat(target.text)) {
     const error = 'The recent original reply target is no longer available or eligible';
     throw new SendError(error, 'withheld');
   }

@@ -22,9 +22,12 @@ export {
   type Candidate,
   type PickConfig,
   type PickPersona,
+  POLITICAL,
+  POLITICAL_LINE,
   type Prompt,
   parsePick,
   parseSelection,
+  politicalIn,
 } from './selection.ts';
 export {
   buildClosing,

@@ -6,6 +6,12 @@ import { material } from './material.ts';
 import { brandPosture } from './mention.ts';
 import { buildGoalHint, goalOf } from './voice.ts';
 
+/** What no business should join in. Only the model knows it in every language. */
+export const POLITICAL = 'about party politics, elections, a war, or hatred of a group of people';
+
+/** The end of a question that is answered with numbers; `parseSelection` reads the second line. */
+export const POLITICAL_LINE = `Choose no post ${POLITICAL}. On a second line write "Political:" and the numbers of all such posts, or "none".`;
+
 export interface Candidate {
   author?: string;
   text?: string;
@@ -80,17 +86,28 @@ export function buildSelectionPrompt({
   const none = mustPick ? 'Do not answer -1.' : 'Answer -1 if none is worth a reply.';
   return {
     system: system.filter(Boolean).join('\n'),
-    user: `${candidateList(candidates)}\n\nAnswer with only the numbers of up to ${maxPicks(max)} posts, best first, comma-separated; leave out those that are clearly weaker. ${none}`,
+    user: `${candidateList(candidates)}\n\nAnswer with only the numbers of up to ${maxPicks(max)} posts, best first, comma-separated; leave out those that are clearly weaker. ${none} ${POLITICAL_LINE}`,
   };
 }
 
-/** The positions of the chosen posts, best first. */
+const POLITICAL_ANSWER = /^\W*political\b.*$/im;
+
+/** The positions of the chosen posts, best first, without those that the model calls political. */
 export function parseSelection(answer: string, count: number, max?: number): number[] {
-  const numbers = [...answer.matchAll(/-?\d+/g)].map(([digits]) => Number(digits));
+  const political = politicalIn(answer);
+  const numbers = numbersIn(answer.replace(POLITICAL_ANSWER, ''));
   const end = numbers.indexOf(-1);
   const chosen = (end < 0 ? numbers : numbers.slice(0, end)).filter((n) => n >= 0 && n < count);
-  return [...new Set(chosen)].slice(0, maxPicks(max));
+  return [...new Set(chosen)].filter((n) => !political.includes(n)).slice(0, maxPicks(max));
 }
+
+/** The positions of the posts that the model calls political, in an answer of any form. */
+export function politicalIn(answer: string): number[] {
+  const named = readJsonObject(answer)?.political ?? POLITICAL_ANSWER.exec(answer)?.[0];
+  return numbersIn(String(named ?? ''));
+}
+
+const numbersIn = (text: string) => [...text.matchAll(/-?\d+/g)].map(([digits]) => Number(digits));
 
 /** Asks for the one post that fits the agent best; read the answer with `parsePick`. */
 export function buildPickPrompt({
@@ -126,8 +143,8 @@ export function buildPickPrompt({
     user: `Here are the ${platformLabel} you could reply to:
 ${candidateList(candidates)}
 
-Pick the ONE that best serves your goal. Answer with ONLY JSON:
-{"pick": <its number${mustPick ? '' : ', or -1 if none fit'}>, "reason": "<one short sentence>"}`,
+Pick the ONE that best serves your goal, and never a political one. Answer with ONLY JSON:
+{"political": [<the numbers of all posts ${POLITICAL}>], "pick": <its number${mustPick ? '' : ', or -1 if none fit'}>, "reason": "<one short sentence>"}`,
   };
 }
 
