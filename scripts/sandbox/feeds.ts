@@ -63,7 +63,11 @@ export function answerForFeeds({ system, user }: ModelRequest): string | undefin
   }
   if (user.includes('Pick the ONE')) return '{"pick": 0, "reason": "They ask what Maya has lived through."}';
   if (/Write (a reply|your reply to them)\./.test(user)) {
-    return JSON.stringify({ reply: find(REPLIES, user), reason: '' });
+    return JSON.stringify({ kind: 'question', reply: find(REPLIES, user), reason: '' });
+  }
+  if (system.startsWith('You sort what people write below a post')) {
+    const replies = [...user.matchAll(/^(\d+)\. (.*)$/gm)];
+    return JSON.stringify(Object.fromEntries(replies.map(([, number, text]) => [number, kindOf(text)])));
   }
   if (/Write a (tweet|Threads post)|what just shipped/.test(user)) {
     const post = find(POSTS, user);
@@ -72,6 +76,9 @@ export function answerForFeeds({ system, user }: ModelRequest): string | undefin
   }
   return undefined;
 }
+
+const kindOf = (text: string) =>
+  /cost|demo/.test(text) ? 'price' : /\?/.test(text) ? 'question' : text.length < 20 ? 'thanks' : 'none';
 
 type Texts = [about: RegExp, text: string][];
 

@@ -53,7 +53,8 @@ export function createAgents({
   // One job watches the user's own posts on X and Threads together.
   const x = {
     ...xFeed,
-    services: (tools: AgentTools) => watchOwnPosts(tools, { twitter: xFeed, threads }),
+    services: (tools: AgentTools) =>
+      watchOwnPosts(tools, { twitter: xFeed, threads }, chatFor('first-reader')),
   };
   return {
     'reddit-reply': createRedditReply({ chat: chatFor('reddit'), store }),

@@ -29,6 +29,15 @@ import type { Setup as ThreadsSetup } from '../sites/threads-setup.ts';
 import type { Setup as XSetup } from '../sites/x-setup.ts';
 import { publishingWork } from './publishing-work.ts';
 
+const KINDS: [about: RegExp, kind: string][] = [
+  [/your tool cost/, 'price'],
+  [/idiot/, 'insult'],
+  [/nice one/, 'thanks'],
+  [/Geld zurück/, 'complaint'],
+  [/\?/, 'question'],
+];
+const kindOf = (text: string) => KINDS.find(([about]) => about.test(text))?.[1] ?? 'none';
+
 export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent> = {}) {
   const { page } = site;
   const { host, store, events } = testHost();
@@ -48,7 +57,12 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
   ]);
   const outreach = temporaryOutreach();
   const prompts: string[] = [];
-  const answers = { reply: '{"reply": "Good point, it took me a year.", "reason": ""}' };
+  const answers = {
+    reply: '{"kind": "none", "reply": "Good point, it took me a year.", "reason": ""}',
+    /** The answer to the question what the replies in a list are. */
+    sorted: (replies: string[]) =>
+      JSON.stringify(Object.fromEntries(replies.map((text, place) => [place + 1, kindOf(text)]))),
+  };
   const services = {
     async chat(messages: ChatMessage[]) {
       prompts.push(messages.map(({ content }) => content).join('\n\n'));
@@ -81,6 +95,8 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     before: () => {},
     /** The application ends before an answer can be sent. */
     quits: false,
+    /** The day's limit leaves room for answers. */
+    hasRoom: true,
   };
   const { jobs: timed = [], handlers = {} } = watchOwnPosts(
     {
@@ -107,7 +123,8 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
           kept.push(draft);
           return true;
         },
-        dailyCapFor: () => undefined,
+        dailyCapFor: () =>
+          user.hasRoom ? undefined : { count: 30, limit: 30, label: 'replies', reached: true },
         async publishNow(agent: Agent, item: NewDraft, options: GateOptions) {
           user.before();
           return publishText(workFor(agent, options) as never, module as AgentModule, item);
@@ -115,6 +132,8 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       },
     } as unknown as AgentTools,
     { twitter: x, threads },
+    async ([, { content }]) =>
+      answers.sorted([...String(content).matchAll(/^\d+\. (.*)$/gm)].map(([, text]) => text)),
   );
 
   return {

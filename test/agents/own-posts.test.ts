@@ -43,6 +43,13 @@ function begin(name: 'x' | 'threads', conversation = POST) {
   return { site, feed, posts, by, answered };
 }
 
+/** The people whose replies wait for the user. */
+const waitingIn = (watch: ReturnType<typeof watchPosts>) =>
+  watch
+    .posts()
+    .flatMap(({ needsYou }) => needsYou.map(({ author }) => author))
+    .sort();
+
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
 test.each(['x', 'threads'] as const)(
@@ -61,8 +68,11 @@ test.each(['x', 'threads'] as const)(
         status: 'active',
         postId: by('ada').id,
         account: 'ada',
-        counts: { answered: 2, skippedManual: 1, skippedSpam: 1, skippedExcluded: 1, needsYou: 1 },
-        needsYou: [{ author: 'sam', reason: 'asks_for_commitment' }],
+        counts: { answered: 2, skippedManual: 1, skippedSpam: 1, skippedExcluded: 0, needsYou: 2 },
+        needsYou: [
+          { author: 'rude', reason: 'hostile' },
+          { author: 'sam', reason: 'asks_for_commitment' },
+        ],
       },
     ]);
     expect(watch.events).toContainEqual(['calendar-updated', { agentId: 'a', agentsChanged: true }]);
@@ -70,7 +80,6 @@ test.each(['x', 'threads'] as const)(
       expect.arrayContaining([
         'Watching 1 new post of yours for replies (until each is 72 hours old).',
         'Skipped @mila because you already replied manually.',
-        'Skipped a reply from @rude because it was hostile.',
         expect.stringMatching(
           /^@sam replied to your post and it asks for pricing, support, a call, or a DM, so it is waiting for you: https/,
         ),
@@ -97,7 +106,7 @@ test('a wrong handle stops the checks of the posts only until it is corrected', 
   const statuses: string[] = [];
   for (const [round, twitterHandle] of ['adaa', 'ada'].entries()) {
     watch.change({ twitterHandle });
-    watch.answers.reply = '{"reply": "Good point, it took me a year.", "reason": ""}';
+    watch.answers.reply = '{"kind": "none", "reply": "Good point, it took me a year.", "reason": ""}';
     vi.spyOn(Date, 'now').mockReturnValue(start + (round + 1) * 20 * 60_000);
     await watch.check();
     statuses.push(...watch.posts().map(({ status }) => status));
@@ -144,6 +153,42 @@ test('two agents that watch the same posts give each person only one answer', as
   expect(answered().map(({ to }) => to)).toEqual(['otto', 'pia']);
   expect(watch.prompts).toHaveLength(2);
 });
+
+test.each(['x', 'threads'] as const)(
+  'on %s a complaint among many replies is shown to the user, whoever wrote it and however full the day is',
+  async (name) => {
+    const { site, feed, by } = begin(name);
+    const watch = watchPosts(site);
+    await watch.check();
+    const post = by('ada').id;
+    for (const place of Array(40).keys())
+      feed.post(`fan${place}`, `Nice one, number ${place}, nice one.`, post);
+    const complaint = 'Ihr habt zweimal abgebucht, ich will mein Geld zurück.';
+    for (const author of [
+      'otto',
+      ...Array(12)
+        .keys()
+        .map((place) => `kai${place}`),
+    ]) {
+      feed.post(author, complaint, post);
+    }
+    feed.post('otto', complaint, feed.answers(by('otto'))[0].id);
+    feed.post('lea', 'And what if they never answer?', post);
+    watch.user.hasRoom = false;
+    await setTimeout(20 * 60_000);
+    await watch.check();
+    const waiting = watch.posts()[0].needsYou.filter(({ text }) => text === complaint);
+    expect(waiting.map(({ author }) => author).filter((author) => author === 'otto')).toHaveLength(2);
+    expect(waiting).toHaveLength(14);
+    expect(feed.answers(feed.by('lea')[0])).toEqual([]);
+    watch.user.hasRoom = true;
+    watch.answers.reply = '{"kind": "question", "reply": "Then I call them, on a Tuesday.", "reason": ""}';
+    await setTimeout(20 * 60_000);
+    await watch.check();
+    expect(feed.answers(feed.by('lea')[0])).toHaveLength(1);
+    expect(feed.by('ada')).toHaveLength(5);
+  },
+);
 
 test('whoever asks below two posts gets an answer below each', async () => {
   const { site, answered } = begin(
@@ -251,7 +296,8 @@ test('people who get no draft because the queue is full get one after a later ch
     return reply;
   });
   await watch.check();
-  expect([watch.kept, watch.posts()[0].needsYou]).toEqual([[], []]);
+  expect(watch.kept).toEqual([]);
+  expect(waitingIn(watch)).toEqual(['rude', 'sam']);
   writing.mockRestore();
   watch.store.savePendingBacklog({});
   await setTimeout(20 * 60_000);
@@ -262,7 +308,7 @@ test('people who get no draft because the queue is full get one after a later ch
 test('an answer that promises something waits for the user, even without review mode', async () => {
   const { site, answered } = begin('threads');
   const watch = watchPosts(site);
-  watch.answers.reply = '{"reply": "Agreed, and yours is free for life.", "reason": ""}';
+  watch.answers.reply = '{"kind": "none", "reply": "Agreed, and yours is free for life.", "reason": ""}';
   await watch.check();
   expect(answered()).toEqual([]);
   expect(watch.kept).toMatchObject(
@@ -276,10 +322,9 @@ test('if there is no room for such a draft, the reply is left to the user', asyn
   const { site } = begin('threads');
   const watch = watchPosts(site, { reviewDraftCap: 1 });
   watch.store.savePendingBacklog({ a: [{ id: '1' } as PendingDraft] });
-  watch.answers.reply = '{"reply": "Agreed, and yours is free for life.", "reason": ""}';
+  watch.answers.reply = '{"kind": "none", "reply": "Agreed, and yours is free for life.", "reason": ""}';
   await watch.check();
-  const waiting = watch.posts()[0].needsYou.map(({ author }) => author);
-  expect(waiting.sort()).toEqual(['otto', 'pia', 'sam']);
+  expect(waitingIn(watch)).toEqual(['otto', 'pia', 'rude', 'sam']);
 });
 
 test('an answer that the site refuses is tried three times, not for three days', async () => {
@@ -320,15 +365,10 @@ test.each(['x', 'threads'] as const)(
   async (name) => {
     const { site, answered } = begin(name);
     const watch = watchPosts(site);
-    watch.answers.reply = '{"reply": "", "reason": "Needs the author: a customer complains."}';
+    watch.answers.reply = '{"kind": "complaint", "reply": ""}';
     await watch.check();
     expect(answered()).toEqual([]);
-    expect(
-      watch
-        .posts()[0]
-        .needsYou.map(({ author }) => author)
-        .sort(),
-    ).toEqual(['otto', 'pia', 'sam']);
+    expect(waitingIn(watch)).toEqual(['otto', 'pia', 'rude', 'sam']);
   },
 );
 
@@ -417,7 +457,7 @@ test('the user marks a reply as done', async () => {
   const done = { agentId: 'a', replyId: by('sam').id };
   expect(await watch.ask('dismiss-owned-post-needs-you', done)).toEqual({ ok: true });
   expect(await watch.ask('dismiss-owned-post-needs-you', done)).toEqual({ ok: false });
-  expect(watch.posts()[0].needsYou).toEqual([]);
+  expect(waitingIn(watch)).toEqual(['rude']);
   expect(await watch.ask('stop-owned-post', { agentId: 'a', postId: 'x' })).toMatchObject({
     error: 'That post is not being watched.',
   });

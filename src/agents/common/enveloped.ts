@@ -16,6 +16,8 @@ export interface Enveloped {
   /** Empty when the model declines. */
   text: string;
   reason: string;
+  /** See `ReplyEnvelope`. */
+  kind?: string;
   /** The rules that the text still breaks, or the note that there is no text. */
   violations: string[];
   /** The model did not decline, but its answer cannot be read or breaks the rules. */
@@ -32,11 +34,11 @@ export async function writeEnveloped(
   const { chat, config } = work;
   const check = brokenRules(work, messages, limits, { answered });
   const read = (answer: string): Enveloped => {
-    const { reply, reason, isUnreadable } = parseReplyEnvelope(answer);
+    const { reply, reason, kind, isUnreadable } = parseReplyEnvelope(answer);
     const text = plainText(reply);
     const violations = isUnreadable ? [reason] : check(text);
     const isDeclined = !reply && reason !== '' && !isUnreadable;
-    return { text, reason, violations, isUnusable: violations.length > 0 && !isDeclined };
+    return { text, reason, kind, violations, isUnusable: violations.length > 0 && !isDeclined };
   };
 
   const answer = await chat(messages, config);

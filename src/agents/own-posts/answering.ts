@@ -1,8 +1,13 @@
-// Decides about the new replies to one post, and writes the answers: as drafts for the user, or to be
+// Sorts the new replies to the user's posts, and writes the answers: as drafts for the user, or to be
 // published.
 
 import { type AgentTools, limitReached, type NewDraft, type PageWork, restFor } from '../../engine/engine.ts';
-import { createBadHours, USELESS_MODEL } from '../../generation/generation.ts';
+import {
+  createBadHours,
+  hasSecurityThreat,
+  type LlmChat,
+  USELESS_MODEL,
+} from '../../generation/generation.ts';
 import {
   type Agent,
   accountOn,
@@ -15,17 +20,21 @@ import {
 } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import { isTaken } from '../common/common.ts';
-import { isForAuthor } from './prompt.ts';
 import { markSeen } from './records.ts';
 import {
   addNeedsYou,
   type Candidate,
   classifyReply,
   type ExclusionContext,
+  isAnswerable,
+  type Open,
   type Partition,
+  type ReplyVerdict,
   rankReplies,
+  reasonForUser,
 } from './screening.ts';
-import { EXCLUDED, NEEDS_YOU } from './texts.ts';
+import { type Kind, kindIn, sortReplies } from './sorting.ts';
+import { count, EXCLUDED, NEEDS_YOU } from './texts.ts';
 import type { WatchedPosts, WatchingModules } from './watched-posts.ts';
 
 /** An answer that goes out without the user's review. */
@@ -35,46 +44,92 @@ export interface Answer {
   item: NewDraft;
 }
 
-interface Watch {
+export interface Watch {
   agent: Agent;
   watched: WatchedPosts;
   exclusions: ExclusionContext;
+  /** Whom the account's agents have answered below a post. */
+  answeredBelow(postId: string): ReadonlySet<string>;
 }
 
 interface Conversation {
+  /** With the whole text. */
   post: OwnedPostRecord;
   partition: Partition;
   /** The posts from the top of the page down to the user's. */
   thread: { author: string; text: string }[];
-  /** Replies that may still be read on their own pages. */
-  budget: { left: number };
 }
 
-export function createAnswering({ host, drafts }: AgentTools, modules: WatchingModules) {
+export interface OpenReply extends Open, Pick<Conversation, 'thread'> {}
+
+interface Settled {
+  reply: Candidate;
+  verdict: Exclude<ReplyVerdict, { action: 'answer' }>;
+}
+
+/** The most answers in one check: each costs a page and a call of the model. */
+const MAX_ANSWERS = 5;
+
+/** `chat` sorts the replies. */
+export function createAnswering({ host, drafts }: AgentTools, modules: WatchingModules, chat: LlmChat) {
   const badHours = createBadHours();
+  /** What the replies are that wait for an answer. */
+  const sorted = new Map<string, Kind>();
+  /** How often an answer was tried, by the id of the reply. */
+  const tries = new Map<string, number>();
+  const triesOf = ({ id }: Candidate) => tries.get(id) ?? 0;
   const say = ({ id }: Agent, msg: string, level: 'info' | 'warn' = 'info') =>
     host.sendLog({ level, msg, agentId: id });
   const track = (what: string, properties: Record<string, unknown>) =>
     host.trackEvent(`owned_post_${what}`, properties);
 
   return {
-    /** Returns the answers that must be published now. */
-    async answerAll(work: PageWork, watch: Watch, conversation: Conversation): Promise<Answer[]> {
-      const { post, partition, budget } = conversation;
+    /**
+     * Shows the user what needs them, whether or not there is room for answers now. Returns the replies that
+     * may get one.
+     */
+    async sortAll(work: PageWork, watch: Watch, conversation: Conversation): Promise<OpenReply[]> {
+      const { agent, exclusions, answeredBelow } = watch;
+      const { post, partition, thread } = conversation;
       for (const reply of partition.ownerAnswered) recordOwnAnswer(watch, post, reply);
+      await sort(work, watch, post, partition.fresh);
+      const answered = answeredBelow(post.postId);
+      const open: OpenReply[] = [];
+      const settled: Settled[] = [];
+      for (const reply of partition.fresh) {
+        const isGivenUp = () => badHours.isHopeless(`${agent.id} ${reply.id}`);
+        const kind = sorted.get(reply.id) ?? (isGivenUp() ? 'unclear' : undefined);
+        if (!kind) continue;
+        const verdict = classifyReply(reply.author, kind, answered, exclusions);
+        if (verdict.action === 'answer') open.push({ post, thread, reply, kind, flag: verdict.flag });
+        else settled.push({ reply, verdict });
+      }
+      settleAll(watch, post, settled);
+      return open;
+    },
+
+    /** Returns the answers that must be published now. */
+    async answerAll(work: PageWork, watch: Watch, open: OpenReply[]): Promise<Answer[]> {
       const answers: Answer[] = [];
-      for (const reply of rankReplies(partition.fresh)) {
-        if (budget.left <= 0 || work.config.shouldStop?.()) break;
-        const flag = decide(watch, post, reply);
-        if (flag === 'settled') continue;
+      const ranked = rankReplies(open, triesOf);
+      let left = MAX_ANSWERS;
+      for (const [place, one] of ranked.entries()) {
+        const { post, reply, flag } = one;
+        if (left === 0 || work.config.shouldStop?.()) break;
         if (isAnswered(work, watch, post, reply)) {
           passOver(watch, post, reply);
           continue;
         }
-        if (!hasRoom(work, watch)) break;
-        budget.left--;
+        if (!hasRoom(work, watch)) {
+          for (const { post, reply, flag } of ranked.slice(place)) {
+            if (flag) leaveToUser(watch, post, reply, flag);
+          }
+          break;
+        }
+        left--;
+        tries.set(reply.id, triesOf(reply) + 1);
         if (!(await isUnanswered(work, watch, post, reply))) continue;
-        const text = await write(work, watch, conversation, reply);
+        const text = await write(work, watch, one);
         if (!text) continue;
         const unreadBecause = watch.exclusions.automatic ? await work.readFirst(text) : '';
         const item = itemOf(watch, post, reply, { text, flag, unreadBecause });
@@ -86,6 +141,34 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       return answers;
     },
   };
+
+  /** Adds to `sorted` what is not in it yet. Never rejects: the next check tries again. */
+  async function sort(
+    { config }: PageWork,
+    { agent, exclusions }: Watch,
+    post: OwnedPostRecord,
+    replies: Candidate[],
+  ): Promise<void> {
+    const unread: Candidate[] = [];
+    for (const reply of replies.filter(({ id }) => !sorted.has(id))) {
+      const { id, author, text } = reply;
+      if (exclusions.ownAccounts.has(author)) sorted.set(id, 'none');
+      // Only a picture.
+      else if (!text.trim()) sorted.set(id, 'thanks');
+      else if (hasSecurityThreat(text)) sorted.set(id, 'unclear');
+      else unread.push(reply);
+    }
+    if (unread.length === 0) return;
+    let trouble = USELESS_MODEL;
+    try {
+      await sortReplies(chat, config, post.postText, unread, sorted);
+    } catch (error) {
+      trouble = messageOf(error);
+    }
+    const left = unread.filter(({ id }) => !sorted.has(id)).length;
+    if (left > 0 && !config.shouldStop?.())
+      say(agent, `Left ${count(left, 'reply', 'replies')} for later. ${trouble}.`, 'warn');
+  }
 
   function settle(
     { watched }: Watch,
@@ -108,45 +191,35 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     track('reply_skipped_manual', { platform: post.platform });
   }
 
-  /** Decides without asking the model; `undefined` for a reply that gets a plain answer. */
-  function decide(
-    watch: Watch,
-    post: OwnedPostRecord,
-    reply: Candidate,
-  ): 'asks_for_commitment' | 'settled' | undefined {
-    const { agent, watched, exclusions } = watch;
-    const { platform } = post;
-    const record = watched.posts().find(({ postId }) => postId === post.postId) ?? post;
-    const verdict = classifyReply(reply, record, exclusions);
-    if (verdict.action === 'answer') return verdict.flag;
-    const { reason } = verdict;
-    if (verdict.action === 'needs_you') {
-      leaveToUser(watch, post, reply, verdict.reason);
-      return 'settled';
-    }
-    const excluded = EXCLUDED[verdict.reason];
-    settle(watch, post, reply, reason, ({ counts }) => {
-      if (excluded) counts.skippedExcluded++;
-      else counts.skippedSpam++;
+  /** Settles replies that get no answer from the agent. */
+  function settleAll({ agent, watched }: Watch, post: OwnedPostRecord, settled: Settled[]): void {
+    if (settled.length === 0) return;
+    watched.update(post, (record) => {
+      for (const { reply, verdict } of settled) recordVerdict(record, reply, verdict);
     });
-    if (excluded) say(agent, `Skipped a reply from @${reply.author} because ${excluded}.`);
-    track(excluded ? 'reply_skipped_excluded' : 'reply_skipped_spam', { platform, kind: reason });
-    return 'settled';
+    const { platform } = post;
+    for (const { reply, verdict } of settled) {
+      const { author, url } = reply;
+      const { reason: kind } = verdict;
+      if (verdict.action === 'needs_you') {
+        const why = `${NEEDS_YOU[verdict.reason]}, so it is waiting for you${url ? `: ${url}` : '.'}`;
+        say(agent, `@${author} replied to your post and ${why}`);
+        track('reply_needs_you', { platform, kind });
+        continue;
+      }
+      const excluded = EXCLUDED[verdict.reason];
+      if (excluded) say(agent, `Skipped a reply from @${author} because ${excluded}.`);
+      track(excluded ? 'reply_skipped_excluded' : 'reply_skipped_spam', { platform, kind });
+    }
   }
 
   function leaveToUser(
     watch: Watch,
     post: OwnedPostRecord,
     reply: Candidate,
-    reason: NeedsYouEntry['reason'],
+    reason: NeedsYouEntry['reason'] = 'unclear',
   ): void {
-    settle(watch, post, reply, `needs_you:${reason}`, (now) => addNeedsYou(now, reply, reason));
-    const where = reply.url ? `: ${reply.url}` : '.';
-    say(
-      watch.agent,
-      `@${reply.author} replied to your post and ${NEEDS_YOU[reason]}, so it is waiting for you${where}`,
-    );
-    track('reply_needs_you', { platform: post.platform, kind: reason });
+    settleAll(watch, post, [{ reply, verdict: { action: 'needs_you', reason } }]);
   }
 
   /** True when any agent of the account has answered, since several can watch the same posts. */
@@ -195,6 +268,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     if (seen.kind === 'ok' && !seen.ownerReplied) return true;
     if (seen.kind === 'ok') recordOwnAnswer(watch, post, reply);
     else if (seen.kind === 'unavailable' || seen.kind === 'nested') settle(watch, post, reply, seen.kind);
+    else if (badHours.isHopeless(`${watch.agent.id} ${reply.id}`)) leaveToUser(watch, post, reply);
     else {
       const reason = `could not confirm it answers your post and is unanswered (${seen.reason})`;
       say(watch.agent, `Left @${author}'s reply for later: ${reason}.`);
@@ -203,32 +277,23 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
   }
 
   /** Empty when there is no answer now. */
-  async function write(
-    work: PageWork,
-    watch: Watch,
-    { post, thread }: Conversation,
-    reply: Candidate,
-  ): Promise<string> {
-    const { agent, watched } = watch;
+  async function write(work: PageWork, watch: Watch, { post, thread, reply }: OpenReply): Promise<string> {
+    const { agent } = watch;
     const { author, text: postText } = reply;
-    const known = watched.posts().find(({ postId }) => postId === post.postId) ?? post;
     const isUnread = watch.exclusions.automatic;
-    const ownedPostContext = { postText: known.postText, threadContext: thread, isUnread };
+    const ownedPostContext = { postText: post.postText, threadContext: thread, isUnread };
     const config = { ...work.config, brandMentionMode: 'off', ownedPostContext } as typeof work.config;
     try {
       const answers = modules[post.platform].answers;
       const written = await answers?.write({ ...work, config }, { context: { author, postText } });
-      if (written?.text) return written.text;
-      if (isUnread && isForAuthor(written?.reason)) {
-        leaveToUser(watch, post, reply, 'asks_for_commitment');
-        return '';
-      }
+      const kind = kindIn(written?.kind);
+      if (written?.text && (!isUnread || isAnswerable(kind))) return written.text;
       if (written?.isUnusable && !badHours.isHopeless(`${agent.id} ${reply.id}`)) {
         say(agent, `Left @${author}'s reply for later. ${USELESS_MODEL}.`, 'warn');
-        return '';
-      }
-      settle(watch, post, reply, 'declined');
-      if (written?.reason) say(agent, `Did not reply to @${author}: ${written.reason}`);
+      } else if (kind === 'thanks' || kind === 'spam') {
+        settle(watch, post, reply, 'declined');
+        if (written?.reason) say(agent, `Did not reply to @${author}: ${written.reason}`);
+      } else leaveToUser(watch, post, reply, reasonForUser(kind));
     } catch (error) {
       say(agent, `Could not write a reply to @${author}: ${messageOf(error)}`, 'warn');
     }
@@ -248,12 +313,23 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     } else if (!isQueueFull(agent)) passOver(watch, post, reply);
     // With a full queue, the reply waits until the user has reviewed some drafts. In automatic mode they may
     // never look there, so they are told.
-    else if (watch.exclusions.automatic) leaveToUser(watch, post, reply, 'asks_for_commitment');
+    else if (watch.exclusions.automatic) leaveToUser(watch, post, reply);
   }
 
   function isQueueFull(agent: Agent): boolean {
     return drafts.draftsOf(agent.id).length >= draftsCap(agent);
   }
+}
+
+function recordVerdict(record: OwnedPostRecord, reply: Candidate, verdict: Settled['verdict']): void {
+  if (verdict.action === 'needs_you') {
+    markSeen(record, reply.id, `needs_you:${verdict.reason}`);
+    addNeedsYou(record, reply, verdict.reason);
+    return;
+  }
+  markSeen(record, reply.id, verdict.reason);
+  if (EXCLUDED[verdict.reason]) record.counts.skippedExcluded++;
+  else record.counts.skippedSpam++;
 }
 
 function recordAnswered(record: OwnedPostRecord, { author }: Candidate): void {

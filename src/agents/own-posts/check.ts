@@ -2,6 +2,7 @@
 // new replies.
 
 import type { AgentTools, PageWork } from '../../engine/engine.ts';
+import type { LlmChat } from '../../generation/generation.ts';
 import {
   type Agent,
   accountOn,
@@ -14,8 +15,8 @@ import {
 } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
-import { confirmAccount, isSensitiveTopic, meteredPage } from '../common/common.ts';
-import { type Answer, createAnswering } from './answering.ts';
+import { confirmAccount, meteredPage } from '../common/common.ts';
+import { type Answer, createAnswering, type OpenReply, type Watch } from './answering.ts';
 import {
   applyCheck,
   dueRecords,
@@ -29,9 +30,6 @@ import { count } from './texts.ts';
 import { type WatchedPosts, type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { reasonToWait } from './watching.ts';
 
-/** The most replies handled in one check, over all posts: each costs a page and a call of the model. */
-const MAX_REPLIES = 5;
-
 export interface CheckResult {
   /** Answers to publish without the user's review. */
   answers: Answer[];
@@ -39,16 +37,17 @@ export interface CheckResult {
 
 interface CheckServices {
   modules: WatchingModules;
+  chat: LlmChat;
   /** The people on X who want to be left alone. */
   doNotContact(): string[];
 }
 
 export function createCheck(
   tools: AgentTools,
-  { modules, doNotContact }: CheckServices,
+  { modules, chat, doNotContact }: CheckServices,
 ): (agentId: string) => Promise<CheckResult> {
   const { host } = tools;
-  const answering = createAnswering(tools, modules);
+  const answering = createAnswering(tools, modules, chat);
 
   return async function check(agentId) {
     const agents = host.store.loadAgents();
@@ -65,7 +64,15 @@ export function createCheck(
       automatic: runMode(agent) === 'publish',
       ownAccounts: new Set(agents.map((other) => accountOn(site, other)).filter(Boolean)),
       doNotContact: new Set(site === 'twitter' ? doNotContact().map(normHandle) : []),
-      isSensitive: isSensitiveTopic,
+    };
+    const colleagues = agents.filter(
+      (other) => watchedSite(other) === site && accountOn(site, other) === account,
+    );
+    const watch = {
+      agent,
+      watched,
+      exclusions,
+      answeredBelow: (postId: string) => answeredBelow(postId, colleagues),
     };
     const look = async (counted: PageWork) => {
       const { page, book } = counted;
@@ -77,7 +84,7 @@ export function createCheck(
       const ids = new Set(expired.map(({ postId }) => postId));
       const old = expired.length > 0 ? watched.stop('age_72h', ({ postId }) => ids.has(postId)) : 0;
       if (old > 0) track('monitor_stopped', { platform: site, reason: 'age_72h', count: old });
-      return readPosts(work, { agent, watched, exclusions }, due);
+      return readPosts(work, watch, due);
     };
     const shouldStop = () => {
       const now = findAgent(host.store, agentId);
@@ -98,14 +105,10 @@ export function createCheck(
     return found;
   };
 
-  async function readPosts(
-    work: PageWork,
-    { agent, watched, exclusions }: { agent: Agent; watched: WatchedPosts; exclusions: ExclusionContext },
-    due: OwnedPostRecord[],
-  ) {
-    const answers: Answer[] = [];
+  async function readPosts(work: PageWork, watch: Watch, due: OwnedPostRecord[]) {
+    const { agent, watched } = watch;
+    const open: OpenReply[] = [];
     let replies = 0;
-    const budget = { left: MAX_REPLIES };
     for (const post of due) {
       if (work.config.shouldStop?.()) break;
       const outcome = unlessLocked(await ownPosts.inspectOwnedPost(work.page, post), post);
@@ -119,11 +122,12 @@ export function createCheck(
         continue;
       }
       tellUnknown(agent, post, outcome.unknownParent);
-      const postText = outcome.thread.at(-1)?.text ?? '';
+      // A profile shows only the beginning of a long post.
+      const text = outcome.thread.at(-1)?.text ?? '';
+      const postText = text.length > post.postText.length ? text : post.postText;
       let partition = partitionReplies(outcome.replies, post);
       watched.update(post, (record) => {
-        // A profile shows only the beginning of a long post.
-        if (postText.length > record.postText.length) record.postText = postText;
+        record.postText = postText;
         clearAnsweredNeedsYou(record, outcome.replies);
         const released = releaseStalePublishing(record);
         partition = partitionReplies(outcome.replies, record);
@@ -133,19 +137,27 @@ export function createCheck(
         }
       });
       replies += partition.fresh.length;
-      answers.push(
-        ...(await answering.answerAll(
-          work,
-          { agent, watched, exclusions },
-          { post, partition, budget, ...outcome },
-        )),
+      open.push(
+        ...(await answering.sortAll(work, watch, {
+          post: { ...post, postText },
+          partition,
+          thread: outcome.thread,
+        })),
       );
       watched.update(post, (record) => {
         if (record.status === 'active')
           applyCheck(record, { kind: 'ok', newReplyIds: partition.newReplyIds });
       });
     }
-    return { answers, replies, posts: due.length };
+    // Only now, so that nothing that needs the user waits for answers to others.
+    return { answers: await answering.answerAll(work, watch, open), replies, posts: due.length };
+  }
+
+  function answeredBelow(postId: string, agents: Agent[]): Set<string> {
+    const posts = agents.flatMap((agent) => watchedPosts(host.store, modules, agent).posts());
+    return new Set(
+      posts.flatMap((post) => (post.postId === postId ? Object.keys(post.answeredAuthors) : [])),
+    );
   }
 
   async function scanProfile(

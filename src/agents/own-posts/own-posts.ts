@@ -3,6 +3,7 @@
 // days.
 
 import type { AgentServices, AgentTools } from '../../engine/engine.ts';
+import type { LlmChat } from '../../generation/generation.ts';
 import { suppressedXHandles } from '../../outreach/outreach.ts';
 import {
   type Agent,
@@ -22,11 +23,12 @@ import { reasonToWait } from './watching.ts';
 /** Enough for a profile, five posts and their answers. */
 const LONGEST_CHECK_MS = 12 * MINUTE;
 
-export function watchOwnPosts(tools: AgentTools, modules: WatchingModules): AgentServices {
+/** `chat` sorts what people write below the posts. */
+export function watchOwnPosts(tools: AgentTools, modules: WatchingModules, chat: LlmChat): AgentServices {
   const { store } = tools.host;
   // Without this list, nobody is answered. The next check tries again.
   const doNotContact = () => suppressedXHandles(store.loadDefaults().xSuppression);
-  const check = createCheck(tools, { modules, doNotContact });
+  const check = createCheck(tools, { modules, chat, doNotContact });
   const publishAll = createAnswerPublishing(tools, modules);
   const runOnce = createRound(tools, modules, async (agentId) => {
     const { answers } = await check(agentId);

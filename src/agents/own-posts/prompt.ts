@@ -3,6 +3,7 @@
 
 import { earlierTexts, hasSecurityThreat, material, oneLine } from '../../generation/generation.ts';
 import { type DraftContext, excerpt, type FeedConfig, normHandle } from '../../shared/shared.ts';
+import { kindsForPrompt } from './sorting.ts';
 
 const LONGEST_POST = 2000;
 const LONGEST_REPLY = 280;
@@ -18,14 +19,8 @@ const RULES = [
   'Never promise prices, discounts, refunds, fixes, timelines, calls or direct messages. When one is asked for, answer what stands above and leave the commitment to the author.',
 ];
 
-const AUTHOR_ASKED = 'needs the author';
-/**
- * Tells the model which replies to leave to the user. Works in every language, unlike the check before it,
- * which only knows English words.
- */
-const UNREAD = `Nobody reads your answer before it goes out. Customers who complain, and questions about a price, an order, support or a private talk, are for the author in person, also where you know the answer or they ask something else too: leave "reply" empty, with the reason "${AUTHOR_ASKED}".`;
-
-export const isForAuthor = (reason = '') => reason.toLowerCase().includes(AUTHOR_ASKED);
+const UNREAD =
+  'Nobody reads your answer before it goes out. So write one only where "kind" is "question" or "none", and leave "reply" empty for every other kind, also where you know the answer: those are for the author in person.';
 
 /**
  * Adds the user's post to the settings when a draft answers a reply to it, so that a new version knows it
@@ -53,5 +48,6 @@ export function ownPostRules(context: FeedConfig['ownedPostContext']): string {
     ...(thread.length > 0 ? [`The visible thread above the reply:\n${material(thread.join('\n'))}`] : []),
     'Rules for this reply:',
     ...[...RULES, ...(isUnread ? [UNREAD] : [])].map((rule) => `- ${rule}`),
+    `What they wrote, for "kind". Where several are true, or where you hesitate, take the upper one:\n${kindsForPrompt}`,
   ].join('\n');
 }

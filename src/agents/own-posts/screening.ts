@@ -1,10 +1,9 @@
-// Decides which replies below the user's post get an answer, before the model is asked. The others are junk,
-// must not be answered, or need the user in person.
+// Decides which replies below the user's post get an answer. The others are junk, must not be answered, or
+// need the user in person.
 
-import { countWords, isHostile } from '../../generation/generation.ts';
 import { type Ms, type NeedsYouEntry, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
 import type { ownPosts } from '../../sites/sites.ts';
-import { hasSecurityThreat } from '../common/common.ts';
+import type { Kind } from './sorting.ts';
 
 export type Candidate = ownPosts.ReplyCandidate & { id: string };
 
@@ -32,93 +31,95 @@ export function partitionReplies(replies: ownPosts.ReplyCandidate[], record: Own
   return { fresh, ownerAnswered, newReplyIds: ids.filter((id) => !(id in record.observedReplyIds)) };
 }
 
-const SPAM = [
-  /\bf4f\b|\bfollow\s*(for|4)\s*follow\b|\bfollow\s+(me\s+)?back\b/i,
-  /\b(giveaway|airdrop)\b|\bfree\s+(crypto|nft|btc|eth|usdt)\b/i,
-  /\b(dm|message)\s+me\s+(for|to)\s+(promo|collab|promotion)\b/i,
-  /\bcheck\s+(out\s+)?my\s+(bio|profile|pinned)\b/i,
-  /\bonlyfans|\btelegram\s*@|\bwhatsapp\s*\+/i,
-];
-
-/** Why a reply is skipped; null when its text may go to the model. */
-export function screenReply(text: string): 'unsafe' | 'spam' | 'low_value' | null {
-  const reply = text.trim();
-  if (!reply) return 'low_value';
-  if (hasSecurityThreat(reply)) return 'unsafe';
-  if (SPAM.some((pattern) => pattern.test(reply))) return 'spam';
-  const links = reply.match(/https?:\/\/\S+/gi) ?? [];
-  const words = countWords(reply.replace(/https?:\/\/\S+/gi, ' ').replace(/@\w+/g, ' '));
-  if (links.length > 1) return 'spam';
-  if (words === 0) return 'low_value';
-  if (links.length === 1 && words < 4) return 'spam';
-  return words < 3 ? 'low_value' : null;
-}
-
-/** Replies that ask for money, help, a meeting or a private talk, which only a person can promise. */
-const COMMITMENT = [
-  /\b(how much|price|pricing|cost|discount|coupon|refund|free trial|plan cost)\b/i,
-  /\b(bug|broken|not working|doesn['’]?t work|can['’]?t log ?in|charged|cancel(led)? my|support ticket)\b/i,
-  /\b(dm me|message me|email me|book a call|hop on a call|quick call|meeting|demo|calendly)\b/i,
-];
-
-const asksForCommitment = (text: string) => COMMITMENT.some((pattern) => pattern.test(text));
-
 export interface ExclusionContext {
   /** Answers go out without the user's review. */
   automatic: boolean;
   /** Accounts of the user's agents on this site: they never answer each other. */
   ownAccounts: ReadonlySet<string>;
   doNotContact: ReadonlySet<string>;
-  isSensitive(text: string): boolean;
 }
 
-export type SkipReason =
-  'own_account' | 'do_not_contact' | 'unsafe' | 'spam' | 'low_value' | 'hostile' | 'author_already_answered';
+/** What the user has to answer, and why. */
+const FOR_USER: Partial<Record<Kind, NeedsYouEntry['reason']>> = {
+  danger: 'may_need_help',
+  child: 'may_need_help',
+  complaint: 'asks_for_commitment',
+  price: 'asks_for_commitment',
+  contact: 'asks_for_commitment',
+  insult: 'hostile',
+  politics: 'sensitive_topic',
+  unclear: 'unclear',
+};
+
+export const reasonForUser = (kind: Kind) => FOR_USER[kind];
+
+/** Only these are answered without the user. */
+export const isAnswerable = (kind: Kind) => kind === 'question' || kind === 'none';
+
+export type SkipReason = 'own_account' | 'do_not_contact' | 'spam' | 'low_value' | 'author_already_answered';
 
 export type ReplyVerdict =
   | { action: 'skip'; reason: SkipReason }
   | { action: 'needs_you'; reason: NeedsYouEntry['reason'] }
   | { action: 'answer'; flag?: 'asks_for_commitment' };
 
+/** Whoever gets no answer is still shown to the user when they need one. */
 export function classifyReply(
-  { author, text }: Pick<Candidate, 'author' | 'text'>,
-  { answeredAuthors }: Pick<OwnedPostRecord, 'answeredAuthors'>,
-  { automatic, ownAccounts, doNotContact, isSensitive }: ExclusionContext,
+  author: string,
+  kind: Kind,
+  /** Whom the account's agents have answered below this post. */
+  answered: ReadonlySet<string>,
+  exclusions: ExclusionContext,
 ): ReplyVerdict {
-  const handle = normHandle(author);
-  const skip = (reason: SkipReason) => ({ action: 'skip' as const, reason });
-  if (ownAccounts.has(handle)) return skip('own_account');
-  if (doNotContact.has(handle)) return skip('do_not_contact');
-  const screened = screenReply(text);
-  if (screened) return skip(screened);
-  if (isHostile(text)) return skip('hostile');
-  if (Object.hasOwn(answeredAuthors, handle)) return skip('author_already_answered');
-  if (isSensitive(text)) return { action: 'needs_you', reason: 'sensitive_topic' };
-  if (!asksForCommitment(text)) return { action: 'answer' };
-  return automatic
-    ? { action: 'needs_you', reason: 'asks_for_commitment' }
-    : { action: 'answer', flag: 'asks_for_commitment' };
+  const { automatic } = exclusions;
+  const excluded = exclusionOf(normHandle(author), answered, exclusions);
+  const reason = FOR_USER[kind];
+  // The user reads each draft, so these may be drafted.
+  if (reason === 'asks_for_commitment' && !automatic && !excluded) return { action: 'answer', flag: reason };
+  if (reason) return { action: 'needs_you', reason };
+  if (kind === 'spam') return { action: 'skip', reason: kind };
+  if (kind === 'thanks') return { action: 'skip', reason: 'low_value' };
+  return excluded ? { action: 'skip', reason: excluded } : { action: 'answer' };
 }
 
-/** One reply of each person: questions first, then the longest. The others wait for another round. */
-export function rankReplies(replies: Candidate[]): Candidate[] {
-  const best = new Map<string, Candidate>();
-  for (const reply of replies) {
-    const known = best.get(reply.author);
-    if (!known || worthOf(reply) > worthOf(known)) best.set(reply.author, reply);
-  }
-  return replies
-    .filter((reply) => best.get(reply.author) === reply)
-    .sort((one, other) => worthOf(other) - worthOf(one));
+function exclusionOf(
+  handle: string,
+  answered: ReadonlySet<string>,
+  { ownAccounts, doNotContact }: ExclusionContext,
+): SkipReason | undefined {
+  if (ownAccounts.has(handle)) return 'own_account';
+  if (doNotContact.has(handle)) return 'do_not_contact';
+  return answered.has(handle) ? 'author_already_answered' : undefined;
 }
 
-const QUESTION = /\?|^(how|what|why|when|where|which|who|is|are|do|does|did|can|could|would|should|will)\b/i;
-
-function worthOf({ text }: Candidate): number {
-  return (QUESTION.test(text.trim()) ? 100 : 0) + Math.min(60, countWords(text));
+/** A reply that may be answered. */
+export interface Open {
+  post: OwnedPostRecord;
+  reply: Candidate;
+  kind: Kind;
+  /** The user has to look at its answer. */
+  flag?: 'asks_for_commitment';
 }
 
-const MAX_WAITING = 10;
+/**
+ * One reply of each person below a post; their others wait for another check. Questions come first, then the
+ * oldest. Replies whose answers have failed come last, so that they hold up nobody.
+ */
+export function rankReplies<One extends Open>(open: One[], failuresOf: (reply: Candidate) => number): One[] {
+  const isStatement = ({ kind }: Open) => Number(kind === 'none');
+  const writtenAt = ({ reply }: Open) => Date.parse(reply.datetime ?? '') || 0;
+  const ranked = open.toSorted(
+    (one, other) =>
+      failuresOf(one.reply) - failuresOf(other.reply) ||
+      isStatement(one) - isStatement(other) ||
+      writtenAt(one) - writtenAt(other),
+  );
+  const personOf = ({ post, reply }: Open) => `${reply.author} ${post.postId}`;
+  return ranked.filter(
+    (one, place) => ranked.findIndex((other) => personOf(other) === personOf(one)) === place,
+  );
+}
+
 const LONGEST_EXCERPT = 140;
 
 /** Adds a reply to those on the agent's card that wait for the user. */
@@ -137,7 +138,7 @@ export function addNeedsYou(
     at: now,
   };
   const others = record.needsYou.filter((waiting) => waiting.id !== id);
-  record.needsYou = [entry, ...others].slice(0, MAX_WAITING);
+  record.needsYou = [entry, ...others];
   record.counts.needsYou++;
 }
 

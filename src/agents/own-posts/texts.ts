@@ -6,13 +6,15 @@ import type { SkipReason } from './screening.ts';
 export const EXCLUDED: Partial<Record<SkipReason, string>> = {
   own_account: 'it is from one of your own accounts',
   do_not_contact: 'they are on your do-not-contact list',
-  hostile: 'it was hostile',
   author_already_answered: 'you already answered them on this post',
 };
 
 export const NEEDS_YOU: Record<NeedsYouEntry['reason'], string> = {
   sensitive_topic: 'it is on a sensitive topic',
   asks_for_commitment: 'it asks for pricing, support, a call, or a DM',
+  may_need_help: 'somebody may need help',
+  hostile: 'it is hostile',
+  unclear: 'the agent does not know what to answer',
 };
 
 export const LEFT_OUT = {

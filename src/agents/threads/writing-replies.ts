@@ -38,9 +38,9 @@ export async function writeReply(work: Writing<ThreadsConfig>, occasion: Occasio
       envelope = parseReplyEnvelope(await chat(ask(wish + note), config));
       return plainText(envelope.reply);
     }, CHAR_LIMIT);
-    const { reason = '', isUnreadable } = envelope ?? {};
+    const { reason = '', kind, isUnreadable } = envelope ?? {};
     const unread = isUnreadable ? [reason] : [];
-    return { text, reason, strange: text ? [...check(text), ...saidBefore(work, text)] : unread };
+    return { text, reason, kind, strange: text ? [...check(text), ...saidBefore(work, text)] : unread };
   };
 
   let reply = await write();
@@ -48,6 +48,8 @@ export async function writeReply(work: Writing<ThreadsConfig>, occasion: Occasio
     const { strange: violations } = reply;
     reply = await write(`\n\n${styleRetryInstruction({ violations }, 'Return ONLY the JSON object.')}`);
   }
-  const { text, reason, strange } = reply;
-  return strange.length > 0 ? { text: '', reason: strange.join('; '), isUnusable: true } : { text, reason };
+  const { text, reason, kind, strange } = reply;
+  return strange.length > 0
+    ? { text: '', reason: strange.join('; '), kind, isUnusable: true }
+    : { text, reason, kind };
 }

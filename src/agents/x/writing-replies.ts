@@ -46,17 +46,17 @@ export async function writeReply(work: Writing<XConfig>, occasion: Occasion): Pr
     { role: 'system', content: instructions + ownPostRules(ownedPostContext) },
     askForReply(config, 'Tweet', occasion),
   ];
-  const { text, reason, violations, isUnusable } = await writeEnveloped(
+  const { text, reason, kind, violations, isUnusable } = await writeEnveloped(
     work,
     messages,
     LIMITS,
     `@${occasion.author}: ${occasion.text}`,
   );
   // Below the user's own post, the model's reason says whether the user has to answer.
-  if (!text && ownedPostContext) return { text, reason, isUnusable };
+  if (!text && ownedPostContext) return { text, reason, kind, isUnusable };
   return violations.length > 0
     ? { text: '', reason: `draft failed writing rules: ${violations.join('; ')}`, isUnusable }
-    : { text, reason };
+    : { text, reason, kind };
 }
 
 function newsOf(memoryFile: string): string[] {

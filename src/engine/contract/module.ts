@@ -154,6 +154,8 @@ export interface Written {
   text: string;
   /** The model's reason, for the user. */
   reason?: string;
+  /** Below the user's own posts: the kind of reply that is answered, in the model's word. */
+  kind?: string;
   /** The text is empty because the model's answer was unusable. This says nothing about the post. */
   isUnusable?: boolean;
 }

@@ -6,8 +6,8 @@ import { withoutQuotations } from '../screens/letters.ts';
 
 const ENVELOPE = 'Answer with ONLY JSON: {"reply": "<the reply>", "reason": ""}';
 
-/** For answers below the user's own posts. Other rules tell the model whom not to answer there. */
-export const OWN_REPLY_ENVELOPE_RULE = `${ENVELOPE}
+/** For answers below the user's own posts. Other rules list the kinds, and tell the model whom not to answer. */
+export const OWN_REPLY_ENVELOPE_RULE = `Answer with ONLY JSON: {"kind": "<what they wrote, in one of the words listed at the end>", "reply": "<your reply>", "reason": ""}
 Where the rules below let you leave "reply" empty, give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
 
 export const REPLY_ENVELOPE_RULE = `This post was already chosen as relevant: do not judge it again, write the reply.
@@ -18,6 +18,8 @@ export interface ReplyEnvelope {
   /** Empty when the model declined. */
   reply: string;
   reason: string;
+  /** The kind of text that is answered, in the model's word. Only asked for below the user's own posts. */
+  kind?: string;
   /** The answer cannot be read, so it says nothing about the post. */
   isUnreadable?: true;
 }
@@ -28,16 +30,21 @@ const UNREADABLE = { reply: '', reason: 'the answer could not be read', isUnread
 export const USELESS_MODEL = 'The model writes nothing that can be sent. Check which model this agent uses';
 
 export function parseReplyEnvelope(answer: string): ReplyEnvelope {
-  const envelope = readJsonObject(answer);
-  const written = envelope ? writtenIn(envelope) : answer;
-  const reason = String(envelope?.reason ?? '').trim();
+  const object = readJsonObject(answer);
+  const { kind: named, ...envelope } = object ?? {};
+  const kind = textIn(named) || undefined;
+  const written = object ? writtenIn(envelope) : answer;
+  // Where there is no reply, the kind says why.
+  const reason = String(envelope.reason ?? '').trim() || (written ? '' : (kind ?? ''));
   // True for data that contains no text. It must not be published with its braces. Other braces are part of
   // the text.
   const isData = /^\s*(```\w*\s*)?(\{|\[\s*["{])|\{\s*["'“]?reply["'”]?\s*:/i.test(answer);
-  const isMalformed = written === undefined ? !reason : !envelope;
+  const isMalformed = written === undefined ? !reason : !object;
   if ((isMalformed && isData) || !answer.trim()) return UNREADABLE;
   const reply = (written ?? (isMalformed ? answer : '')).trim();
-  return isRefusal(reply) ? { reply: '', reason: reason || reply.slice(0, 200) } : { reply, reason };
+  return isRefusal(reply)
+    ? { reply: '', reason: reason || reply.slice(0, 200), kind }
+    : { reply, reason, kind };
 }
 
 /** Field names that models use for the requested text. */

@@ -2,6 +2,5 @@
 // for the model's texts before they are published.
 
 export { botchedParts, isRepeated } from './botched.ts';
-export { isHostile } from './hostile.ts';
 export { outgoingViolations } from './outgoing.ts';
 export { hasSecurityThreat } from './threats.ts';

@@ -42,7 +42,7 @@ export interface NeedsYouEntry {
   url: string | null;
   author: string;
   text: string;
-  reason: 'sensitive_topic' | 'asks_for_commitment';
+  reason: 'may_need_help' | 'asks_for_commitment' | 'sensitive_topic' | 'hostile' | 'unclear';
   at: Ms;
 }
 
