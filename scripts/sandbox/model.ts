@@ -12,6 +12,7 @@ import { answerForInstagramPeople } from './instagram-people.ts';
 import { answerForLinkedIn } from './linkedin.ts';
 import { answerForLinkedInPeople } from './linkedin-people.ts';
 import { answerForPeople } from './people.ts';
+import { answerForColumns } from './people-list.ts';
 import { answerForPosts } from './reddit-posts.ts';
 import { answerForRedditors } from './unpaid.ts';
 
@@ -23,6 +24,7 @@ export function answer(request: ModelRequest): string {
     return 'Why did the invoice break up with the client? It was tired of being ignored.';
   const post =
     answerForCampaigns(request) ??
+    answerForColumns(request) ??
     answerForBusinesses(request) ??
     answerForLinkedInPeople(request) ??
     answerForRedditors(request) ??

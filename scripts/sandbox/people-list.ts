@@ -1,12 +1,31 @@
-// A long list of people to upload in the Outreach tab, with the usual mistakes of such lists.
+// A long list of people to upload in the Outreach tab, with the usual mistakes of such lists, and what the model
+// says about the columns of other lists.
 
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { ModelRequest } from '../../test/doubles/llm.ts';
 
 const ROWS = 2_000;
 const FIRST = 'Mila Jonas Anna Nora Wim Tom Lea Ada Bo Ines Otto Zoë Kai Lou Max Ida Ben'.split(' ');
 const LAST = 'Roth Brandt Keller Vos Berger Neri Ruiz Petit Müller Okoro Sato Novak Weber'.split(' ');
 const NOTES = ['asked how to chase a late invoice', 'waits 60 days for an agency', 'took a sticker'];
+
+const LEFT = /unsub|opt.?out|d[ée]sinscri|ne p(?:as|lus) contact|abgemeldet|widerspr|baja|disiscri|配信停止/i;
+
+/** Undefined for other questions. */
+export function answerForColumns({ system, user }: ModelRequest): string | undefined {
+  if (!system.includes('"emailsAllowed"')) return undefined;
+  const columns = Array.from(user.matchAll(/^(\d+)\. "(.*?)": (.*)$/gm), ([, number, header, cells]) => {
+    const all = cells.split(', ');
+    const isFine = (cell: string) => /^"(?:no|non|nein|faux|false|0)"$/.test(cell);
+    const sorted = {
+      noEmails: all.filter((cell) => !isFine(cell)),
+      emailsAllowed: all.filter(isFine),
+    };
+    return [number, LEFT.test(header) ? sorted : 'other'];
+  });
+  return JSON.stringify(Object.fromEntries(columns));
+}
 
 export function writePeopleList(folder: string): void {
   const rows = Array.from({ length: ROWS }, (_, index) => {

@@ -290,6 +290,22 @@ test('a row that fits badly gets a draft if the user wants it', async () => {
   expect(outcomes()).toEqual(['drafted']);
 });
 
+test.each([
+  [31, 'drafted'],
+  [10, 'low_score: They sell the same.'],
+])(
+  'with a score of %i, a restaurant of which only the name and the address are known is %s',
+  async (score, outcome) => {
+    const { work, answers, outcomes } = listOf(
+      [{ company: 'Chez Mémé', contactEmail: 'chezmeme@orange.fr' }],
+      { listType: 'company' },
+    );
+    answers.score = JSON.stringify({ score, reasoning: 'They sell the same.' });
+    await workOnNextRow(work);
+    expect(outcomes()).toEqual([outcome]);
+  },
+);
+
 test('of several shared inboxes, only one that is meant for strangers is used', async () => {
   const company = [{ domain: 'desk.example' }];
   const { work, emails, campaignId } = listOf(company, { listType: 'company' }, { allowRoleAddresses: true });

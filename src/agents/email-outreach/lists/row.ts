@@ -24,6 +24,9 @@ import { candidateOf, companyDomain, labelOfRow } from './listed.ts';
  */
 export class RowPostponed extends Error {}
 
+/** A lower score is for people whom something rules out, such as competitors. */
+const RULED_OUT = 30;
+
 const SCORING_FAILED = 'Scoring failed — check your AI settings and retry';
 const DRAFTING_FAILED = 'Drafting failed — retry, or check your AI settings';
 const SITE_SILENT = 'Their site did not answer — hit Retry';
@@ -109,8 +112,10 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   }
   const { score, reasoning } = fit;
   const known = { foundName, icpScore: score };
-  if (score < minFit(work) && !row.force_draft) {
-    say(work, `${label}: ${score}/100 — below threshold (${minFit(work)}).`);
+  // Without a web site and notes, little more than the name was judged, and the user has chosen this row.
+  const min = domain || evidence ? minFit(work) : Math.min(RULED_OUT, minFit(work));
+  if (score < min && !row.force_draft) {
+    say(work, `${label}: ${score}/100 — below threshold (${min}).`);
     // The site did not answer, so only the name was judged.
     if (isSiteSilent && !words) return { ...known, status: 'failed', failReason: SITE_SILENT };
     return { ...known, status: 'low_score', failReason: reasoning || `Scored ${score}/100` };
