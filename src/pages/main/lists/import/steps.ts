@@ -1,6 +1,7 @@
 // The three steps of the import: the file, its columns, and the campaign's settings.
 
 import { html, nothing } from 'lit-html';
+import { asSentence } from '../../../../shared/shared.ts';
 import { checkField, choiceField, type Form, icon, tabs, textField, workButton } from '../../../kit/kit.ts';
 import { mailboxChoices, mailboxes, openMailboxes } from '../../mailboxes/mailboxes.ts';
 import {
@@ -51,7 +52,7 @@ const LIST_TYPES = {
 
 const unaskedRemark = ({ parsed }: ListImport) =>
   parsed?.unasked
-    ? html`<p class="remark waiting">${icon('warn')} <span>Your AI model could not say which columns tell who wants no emails (${parsed.unasked}). It is asked again before anybody gets a draft.</span></p>`
+    ? html`<p class="remark waiting">${icon('warn')} <span>It is not known yet who in this list wants no emails, since your AI model could not tell: ${asSentence(parsed.unasked)} The model is asked again before anybody gets a draft.</span></p>`
     : nothing;
 
 function map({ list, change }: StepContext) {
