@@ -139,6 +139,22 @@ const clearWaitingNotes: Migration = {
   failed: (error) => console.warn('[outreach-db] notes about follow-backs stay:', error.message),
 };
 
+/**
+ * On a LinkedIn in another language than English, earlier versions found neither the degree of connection nor a
+ * button, and ruled out everybody as out of reach.
+ */
+const reopenLinkedInPeople: Migration = {
+  run(db) {
+    const unread = `FROM linkedin_candidates
+      WHERE status = 'unreachable' AND json_extract(profile_json, '$.degree') = 'out'`;
+    db.run(`DELETE FROM evaluated
+      WHERE (agent_id, handle) IN (SELECT agent_id, 'linkedin:' || prospect_key ${unread})`);
+    db.run(`UPDATE linkedin_candidates SET status = 'discovered'
+      WHERE (agent_id, prospect_key) IN (SELECT agent_id, prospect_key ${unread})`);
+  },
+  failed: (error) => console.warn('[outreach-db] people on LinkedIn stay ruled out:', error.message),
+};
+
 export const migrations = [
   returnFailedSends,
   scopeInstagramPeople,
@@ -147,6 +163,7 @@ export const migrations = [
   recordXReplies,
   recordMessages,
   clearWaitingNotes,
+  reopenLinkedInPeople,
 ];
 
 /** Messages whose account is unknown keep their old keys. The account check before sending refuses them. */

@@ -3,10 +3,39 @@
 // language.
 
 const LABELS = {
+  'linkedin.start-post': /start a post/i,
+  'linkedin.post': /^post$/i,
+  'linkedin.add-photo': /add a photo|add media/i,
+  'linkedin.photo': /photo/i,
+  'linkedin.next': /^(next|done)$/i,
+  'linkedin.view-post': /^view (the )?post$/i,
   /** The button that opens the field for a comment, and the one that sends it. */
   'linkedin.comment': /^comment$/i,
   /** The link with the number of comments, which can show the same text. */
   'linkedin.comments-on': /comments? on /i,
+  'linkedin.comment-field': /comment/i,
+  'linkedin.repost': /^repost\b/i,
+  'linkedin.number-of-comments': /^[\d,]+\s+comments?$/i,
+  /** Shows the comments of a post, and then more of them. */
+  'linkedin.show-comments': /\d[\d,]*\s+comments?\b|\b(view|show|see|load)\b.*\bcomments?\b/i,
+  'linkedin.more-comments': /^see\b.*\bmore comments?/i,
+  'linkedin.load-more': /^load more$/i,
+  'linkedin.post-menu': /control menu|more actions/i,
+  'linkedin.copy-link': /^copy link to post$/i,
+  'linkedin.copied': /copied/i,
+  'linkedin.message': /^message( |$)/i,
+  'linkedin.message-field': /message/i,
+  'linkedin.connect': /^connect$|^invite .+ to connect|^connect with/i,
+  /** An invitation that waits for its answer. */
+  'linkedin.pending': /^pending(,|$)/i,
+  'linkedin.more-actions': /^more( actions| profile actions)?$/i,
+  'linkedin.add-note': /add a note/i,
+  'linkedin.send-invitation': /^(send|send invitation|send now|send without a note)$/i,
+  /** Headings of a profile. */
+  'linkedin.about': /\babout\b/i,
+  'linkedin.activity': /^activity/i,
+  'linkedin.experience': /^experience/i,
+  'linkedin.current-company': /current company/i,
 };
 
 export type Label = keyof typeof LABELS;

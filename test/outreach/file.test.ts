@@ -10,7 +10,7 @@ test('a new file is complete after the first operation, and opened only once', (
   expect(outreach.getProspect('alice')).toBeNull();
   const db = outreach.getDb();
   expect(outreach.getDb()).toBe(db);
-  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 7 });
+  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 8 });
   expect(db.get('PRAGMA journal_mode')).toMatchObject({ journal_mode: 'wal' });
   const columns = db.all<{ name: string }>("SELECT name FROM pragma_table_info('messages')");
   expect(columns.slice(-2).map(({ name }) => name)).toEqual(['archived_at', 'last_error']);
@@ -152,7 +152,7 @@ test('without a list of agents, only messages that name their account are conver
   const { getDb } = temporaryOutreach(oldFile(INSTAGRAM_ROWS));
   const scoped = getDb().all("SELECT id FROM messages WHERE handle LIKE 'instagram:%::%::%'");
   expect(scoped).toMatchObject([{ id: 3 }]);
-  expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 7 });
+  expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 8 });
 });
 
 test('LinkedIn people of earlier versions are recognised with any spelling of their address', () => {
@@ -178,6 +178,25 @@ test('LinkedIn people of earlier versions are recognised with any spelling of th
   expect(outreach.getProspect('ann,-phd', on)?.display_name).toBe('Ann');
   expect(outreach.wasEvaluated('a', 'o%27neil', on)).toBe('low_score');
   expect(outreach.skipQueuedForHandle('josé', on)).toBe(1);
+});
+
+test('people who seemed out of reach on a LinkedIn in another language are looked at again', () => {
+  const folder = temporaryFolder();
+  const before = openOutreach(folder);
+  for (const [key, degree] of [
+    ['ann', 'out'],
+    ['bob', '3rd'],
+  ]) {
+    before.saveLinkedInCandidates('a', [{ key, profileUrl: `https://www.linkedin.com/in/${key}/` }]);
+    before.updateLinkedInCandidate('a', key, 'unreachable', { profile: { degree }, researched: true });
+    before.markEvaluated('a', key, 'connect_unavailable', null, 'linkedin-outreach');
+  }
+  before.getDb().exec('PRAGMA user_version = 7');
+  before.close();
+  const { listLinkedInCandidates, wasEvaluated } = temporaryOutreach(folder);
+  expect(listLinkedInCandidates('a', 'discovered')).toMatchObject([{ prospect_key: 'ann' }]);
+  expect(wasEvaluated('a', 'ann', 'linkedin-outreach')).toBeNull();
+  expect(wasEvaluated('a', 'bob', 'linkedin-outreach')).toBe('connect_unavailable');
 });
 
 test('people of earlier versions who shared a row are assigned to the site that was read last', () => {

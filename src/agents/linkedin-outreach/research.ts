@@ -4,7 +4,7 @@
 import { RateLimitError } from '../../browser/browser.ts';
 import { hasSecurityThreat, material } from '../../generation/generation.ts';
 import type { CandidateDetails, CandidateStatus } from '../../outreach/outreach.ts';
-import { linkedin, SendError } from '../../sites/sites.ts';
+import { assertLanguage, linkedin, SendError } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import {
   askForFit,
@@ -50,6 +50,7 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
   let profile: Profile | undefined;
   try {
     profile = await linkedin.readProfile(page, lead.profileUrl);
+    await assertLanguage(page, work.platform, 'linkedin');
     const finding = isBlank(profile) ? 'profile' : await decide(work, lead, profile);
     if (finding === 'profile' || finding === 'score') return leave(work, lead, finding);
     if (!finding) {

@@ -100,7 +100,7 @@ export async function takesComments(page: Page, postUrl: string): Promise<boolea
 }
 
 const hasRepostButton = (dom: Dom) =>
-  dom.findAll('button').some((button) => /^repost\b/i.test(dom.labelOf(button).trim()));
+  dom.findAll('button').some((button) => dom.says(button, 'linkedin.repost') === 'yes');
 
 /**
  * Whether the page shows the post that a search found. Search results shorten texts and write hashtags
@@ -131,7 +131,7 @@ async function openCommentBox(page: Page): Promise<Editor> {
 function pickEditor(dom: Dom, selectors: string[]): HTMLElement | null {
   const editors = selectors.flatMap((selector) => dom.findAll(selector));
   const isMessage = (editor: HTMLElement) =>
-    /message/i.test(editor.getAttribute('aria-label') ?? '') || editor.closest('[class*="msg-"]') !== null;
+    dom.says(editor, 'linkedin.message-field') === 'yes' || editor.closest('[class*="msg-"]') !== null;
   return editors.find((editor) => !isMessage(editor)) ?? null;
 }
 

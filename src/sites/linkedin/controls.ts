@@ -1,6 +1,7 @@
-// The names of the controls on a person's profile, and what the site's reactions say about an invitation.
-// Page functions only return what the page shows; it is interpreted here.
+// What the controls on a person's profile allow, and what the site's reactions say about an invitation. Page
+// functions only return what the page shows; it is interpreted here.
 
+import { type Label, says } from '../labels.ts';
 import { siteUrl } from './addresses.ts';
 
 /** A control's visible text, and its name for screen readers. */
@@ -9,29 +10,12 @@ export interface ControlLabel {
   ariaLabel?: string;
 }
 
-/**
- * A control's name as regular expressions. They are texts, so that they can also be passed to page functions.
- */
-export interface ControlName {
-  text: string;
-  ariaLabel: string;
-}
-
-const SEND = '^(send|send invitation|send now|send without a note)$';
-
-export const SEND_INVITE: ControlName = { text: SEND, ariaLabel: SEND };
-export const PENDING: ControlName = { text: '^pending$', ariaLabel: '^pending\\b' };
-export const CONNECT: ControlName = { text: '^connect$', ariaLabel: 'invite .+ to connect|connect with' };
-export const MORE_ACTIONS: ControlName = { text: '^more$', ariaLabel: '^more( actions| profile actions)?$' };
-export const MESSAGE: ControlName = { text: '^message$', ariaLabel: '^message ' };
-export const ADD_NOTE: ControlName = { text: 'add a note', ariaLabel: 'add a note' };
-
-export function isCalled(control: ControlLabel | undefined, { text, ariaLabel }: ControlName): boolean {
-  return fits(text, control?.text) || fits(ariaLabel, control?.ariaLabel);
-}
-
-const fits = (pattern: string, written = '') =>
-  new RegExp(pattern, 'i').test(written.replace(/\s+/g, ' ').trim());
+const means = ({ text = '', ariaLabel = '' }: ControlLabel, label: Label) =>
+  says(
+    [text, ariaLabel].map((name) => name.replace(/\s+/g, ' ')),
+    label,
+    '',
+  ) === 'yes';
 
 export interface ActionState {
   connectAvailable: boolean;
@@ -40,8 +24,12 @@ export interface ActionState {
 }
 
 export function deriveActionState(labels: ControlLabel[]): ActionState {
-  const has = (name: ControlName) => labels.some((label) => isCalled(label, name));
-  return { connectAvailable: has(CONNECT), pendingInvitation: has(PENDING), messageAvailable: has(MESSAGE) };
+  const has = (label: Label) => labels.some((control) => means(control, label));
+  return {
+    connectAvailable: has('linkedin.connect'),
+    pendingInvitation: has('linkedin.pending'),
+    messageAvailable: has('linkedin.message'),
+  };
 }
 
 /** Whether the site says that it has sent an invitation. Error messages begin with the same words. */

@@ -7,7 +7,6 @@ import { personGone, SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { plainSlug } from './account.ts';
-import { MESSAGE } from './controls.ts';
 import { navigate, RestrictionError, readRestriction } from './navigation.ts';
 import { click, findOnCard, isGone, openProfile, readTopCard } from './top-card.ts';
 
@@ -87,7 +86,7 @@ const notConnected = () =>
   new SendError('Prospect is no longer a messageable first-degree connection', 'no-message');
 
 async function openChat(page: Page, person: Person): Promise<void> {
-  const message = await findOnCard(page, MESSAGE);
+  const message = await findOnCard(page, 'linkedin.message');
   if (!message) throw notConnected();
   await click(message);
   const editor = await waitFor(() => findElement(page, editorFor, PARTS, person), { ms: 12_000 });

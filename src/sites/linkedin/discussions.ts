@@ -3,6 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { excerpt, linkedinSlug, textWeight } from '../../shared/shared.ts';
+import type { Label } from '../labels.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { visit } from './navigation.ts';
 import { cleanName, degreeFrom, type FoundPerson } from './people.ts';
@@ -38,8 +39,8 @@ export async function readCommenters(
 }
 
 async function readParticipants(page: Page, opening: string, max: number): Promise<Participant[]> {
-  for (const control of ['comments', 'more']) {
-    await actOnPage(page, showComments, { opening, control, rows: POST_ROWS });
+  for (const label of ['linkedin.show-comments', 'linkedin.more-comments'] as const) {
+    await actOnPage(page, showComments, { opening, label, rows: POST_ROWS });
     await pause(1800 + Math.random() * 1500);
   }
   const found = await readPage(page, readDiscussion, {
@@ -86,20 +87,14 @@ export function participantsIn({ author, comments }: Discussion, max: number): P
 }
 
 /** Clicks the control that shows the comments, or more of them. */
-const showComments: Action<[wish: { opening: string; control: string; rows: string }], void> = {
-  run(dom, { opening, control: what, rows }) {
+const showComments: Action<[wish: { opening: string; label: Label; rows: string }], void> = {
+  run(dom, { opening, label, rows }) {
     const isPost = (row: HTMLElement) => dom.textOf(row).includes(opening);
     const post = opening ? dom.findAll(rows).find(isPost) : document.body;
     if (!post) return;
-    const isAsked = (control: HTMLElement) => {
-      const name = `${dom.textOf(control)} ${control.ariaLabel ?? ''}`;
-      return what === 'more'
-        ? /^see\b.*\bmore comments?/i.test(name)
-        : /\d[\d,]*\s+comments?\b|\b(view|show|see|load)\b.*\bcomments?\b/i.test(name);
-    };
     // Buttons first, since links may lead to another page.
     const controls = ['button, [role="button"]', 'a'].flatMap((kind) => dom.findAll(kind, post));
-    const control = controls.find(isAsked);
+    const control = controls.find((control) => dom.says(control, label) === 'yes');
     control?.scrollIntoView({ block: 'center', behavior: 'instant' });
     control?.click();
   },

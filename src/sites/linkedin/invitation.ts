@@ -8,13 +8,7 @@ import { type Outgoing, personGone, SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { plainSlug } from './account.ts';
-import {
-  ADD_NOTE,
-  classifyInviteConfirmation,
-  type InviteSignals,
-  isInviteShellUrl,
-  SEND_INVITE,
-} from './controls.ts';
+import { classifyInviteConfirmation, type InviteSignals, isInviteShellUrl } from './controls.ts';
 import { forgetNotices, waitForInviteResult, watchNotices } from './invitation-signs.ts';
 import { assertPlace, navigate } from './navigation.ts';
 import {
@@ -52,7 +46,7 @@ export async function sendInvitation(
   if (!(await fillEditor(page, field, text, ['type', 'type']))) {
     throw new SendError('Could not place the LinkedIn connection note', 'not-inserted');
   }
-  const button = await waitFor(() => findIn(page, NOTE_DIALOG, SEND_INVITE), { ms: 5000 });
+  const button = await waitFor(() => findIn(page, NOTE_DIALOG, 'linkedin.send-invitation'), { ms: 5000 });
   if (!button) throw new SendError('LinkedIn invitation Send button was unavailable', 'not-submitted');
   await watchNotices(page);
   try {
@@ -84,7 +78,7 @@ export async function openNote(page: Page): Promise<ElementHandle<Element>> {
     if (await isGone(page)) throw personGone(plainSlug(page.url()), 'LinkedIn');
     throw new SendError('Connect action is unavailable or an invitation is already pending', 'no-connect');
   }
-  const addNote = await waitFor(() => findIn(page, DIALOG, ADD_NOTE), { ms: 8000 });
+  const addNote = await waitFor(() => findIn(page, DIALOG, 'linkedin.add-note'), { ms: 8000 });
   if (!addNote) {
     const dialog = await readPage(page, (dom) =>
       dom.findAll('[role="dialog"]').filter(dom.isVisible).map(dom.textOf).join(' '),

@@ -88,7 +88,7 @@ const openMenu: Action<
     if (urn) return { state: 'named', urn };
     const menu = dom
       .findAll('button', row)
-      .find((button) => /control menu|more actions/i.test(button.getAttribute('aria-label') ?? ''));
+      .find((button) => dom.says(button, 'linkedin.post-menu') === 'yes');
     if (!menu) return { state: 'no-menu' };
     menu.scrollIntoView({ block: 'center', behavior: 'instant' });
     menu.click();
@@ -144,11 +144,11 @@ const stopListening: Action<[], void> = {
 
 const clickCopyLink: Action<[], boolean> = {
   run(dom) {
-    const name = 'copy link to post';
+    const longest = 60;
     const items = dom.findAll('div, span, li, button, [role="button"], [role="menuitem"]').filter(
       (element) =>
         // Skip long elements first, since computing the visible text is slow.
-        (element.textContent ?? '').length < 3 * name.length && dom.textOf(element).toLowerCase() === name,
+        (element.textContent ?? '').length < longest && dom.says(element, 'linkedin.copy-link') === 'yes',
     );
     const size = (element: Element) => element.querySelectorAll('*').length;
     const [item] = items.toSorted((one, other) => size(one) - size(other));
@@ -163,7 +163,7 @@ function readCopied(dom: Dom, selector: string): string[] {
   const { links = [], oldNotices } = (window as Listening).tarvoCopied ?? {};
   const shown = dom
     .findAll(selector)
-    .filter((notice) => !oldNotices?.has(notice) && /copied/i.test(dom.textOf(notice)))
+    .filter((notice) => !oldNotices?.has(notice) && dom.says(notice, 'linkedin.copied') === 'yes')
     .flatMap((notice) => dom.findAll('a[href]', notice) as HTMLAnchorElement[]);
   return [...shown.map(({ href }) => href), ...links];
 }
@@ -173,9 +173,9 @@ const clickViewPost: Action<[notices: string], boolean> = {
     const { oldNotices } = (window as Listening).tarvoCopied ?? {};
     const label = dom
       .findAll(selector)
-      .filter((notice) => !oldNotices?.has(notice) && /copied/i.test(dom.textOf(notice)))
+      .filter((notice) => !oldNotices?.has(notice) && dom.says(notice, 'linkedin.copied') === 'yes')
       .flatMap((notice) => dom.findAll('a, button, [role="button"], span', notice))
-      .find((element) => /^view (the )?post$/i.test(dom.textOf(element)));
+      .find((element) => dom.says(element, 'linkedin.view-post') === 'yes');
     const control = label?.closest<HTMLElement>('a, button, [role="button"]') ?? label;
     control?.click();
     return control !== undefined;

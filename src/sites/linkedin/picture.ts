@@ -32,10 +32,8 @@ export async function attachPicture(page: Page, file: string): Promise<boolean> 
 const clickPhoto: Action<[], boolean> = {
   run(dom) {
     const buttons = dom.findAll('[role="dialog"] button[aria-label]');
-    const labels = [/add a photo/i, /add media/i, /photo/i];
-    const [button] = labels.flatMap((label) =>
-      buttons.filter((button) => label.test(button.getAttribute('aria-label') ?? '')),
-    );
+    const labels = ['linkedin.add-photo', 'linkedin.photo'] as const;
+    const [button] = labels.flatMap((label) => buttons.filter((button) => dom.says(button, label) === 'yes'));
     button?.click();
     return button !== undefined;
   },
@@ -47,7 +45,7 @@ const clickOn: Action<[], boolean> = {
   run(dom) {
     const buttons = dom.findAll('[role="dialog"] button');
     const next = buttons.find(
-      (button) => /^(next|done)$/i.test(dom.textOf(button)) && !button.matches(':disabled'),
+      (button) => dom.says(button, 'linkedin.next') === 'yes' && !button.matches(':disabled'),
     );
     next?.click();
     return next !== undefined;

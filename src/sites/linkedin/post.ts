@@ -16,8 +16,6 @@ import { readProfile } from './profile.ts';
 
 const OPENERS = [
   'div.share-box-feed-entry__top-bar button',
-  'button[aria-label="Start a post"]',
-  'button[aria-label*="Start a post"]',
   'button.share-box-feed-entry__trigger',
   '[data-control-name="share.sharebox_feed_entry_trigger"]',
 ];
@@ -100,7 +98,7 @@ const clickOpener: Action<[selectors: string[]], boolean> = {
     const named = selectors.flatMap((selector) => dom.find(selector) ?? []);
     const worded = dom
       .findAll('button, div[role="button"]')
-      .filter((button) => dom.textOf(button).toLowerCase() === 'start a post');
+      .filter((button) => dom.says(button, 'linkedin.start-post') === 'yes');
     const [opener] = [...named, ...worded];
     opener?.click();
     return opener !== undefined;
@@ -111,7 +109,8 @@ const clickOpener: Action<[selectors: string[]], boolean> = {
 function pickEditor(dom: Dom, selector: string): HTMLElement | null {
   const editors = dom.findAll(selector);
   const isOther = (editor: HTMLElement) =>
-    /message|comment/i.test(editor.getAttribute('aria-label') ?? '') ||
+    dom.says(editor, 'linkedin.message-field') === 'yes' ||
+    dom.says(editor, 'linkedin.comment-field') === 'yes' ||
     dom.enclosing('[class*="msg-"], [class*="comments-"]', editor) !== null;
   const inDialog = editors.find((editor) => dom.enclosing('[role="dialog"]', editor) && !isOther(editor));
   return inDialog ?? editors.find((editor) => !isOther(editor)) ?? null;
@@ -123,11 +122,10 @@ function pickEditor(dom: Dom, selector: string): HTMLElement | null {
  */
 function findPostButton(dom: Dom, editors: string): HTMLElement | null {
   const dialogs = dom.findAll('[role="dialog"]').filter((dialog) => dom.find(editors, dialog));
-  const names = (button: HTMLElement) => [dom.textOf(button), button.getAttribute('aria-label') ?? ''];
   const isPost = (button: HTMLElement) =>
     !button.matches(':disabled') &&
     button.ariaDisabled !== 'true' &&
-    names(button).some((name) => name.trim().toLowerCase() === 'post');
+    dom.says(button, 'linkedin.post') === 'yes';
   const roots: ParentNode[] = dialogs.length > 0 ? dialogs : [document];
   return roots.flatMap((root) => dom.findAll('button', root)).find(isPost) ?? null;
 }
@@ -136,5 +134,5 @@ function findPostButton(dom: Dom, editors: string): HTMLElement | null {
 function readNewPost(dom: Dom): string {
   const notices = dom.findAll('[role="alert"], [role="status"], .artdeco-toast-item');
   const links = notices.flatMap((notice) => dom.findAll('a[href]', notice) as HTMLAnchorElement[]);
-  return links.find((link) => /view post/i.test(dom.textOf(link)))?.href ?? '';
+  return links.find((link) => dom.says(link, 'linkedin.view-post') === 'yes')?.href ?? '';
 }

@@ -3,6 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import type { Label } from '../labels.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { siteUrl } from './addresses.ts';
 import { assertPlace, visit } from './navigation.ts';
@@ -142,7 +143,9 @@ const scrollBack: Action<[], void> = { run: () => scrollTo(0, 0) };
 
 /** Whether the jobs are shown. Their heading appears long before them. */
 function hasExperience(dom: Dom): boolean {
-  const section = dom.findAll('section').find((one) => /^experience/i.test(dom.textOf(dom.find('h2', one))));
+  const section = dom
+    .findAll('section')
+    .find((one) => dom.says(dom.find('h2', one) ?? '', 'linkedin.experience') === 'yes');
   if (!section) return false;
   return (
     dom.find('a[href*="/company/"]', section) !== null ||
@@ -157,21 +160,22 @@ function readProfileLines(dom: Dom, postTexts: string): ProfileLines {
       .split('\n')
       .map((line) => line.trim())
       .filter(Boolean);
-  const section = (title: RegExp) =>
-    dom.findAll('section').find((one) => title.test(dom.textOf(dom.find('h2', one))));
-  const activity = section(/^activity/i);
-  const experience = section(/^experience/i);
+  const section = (title: Label) =>
+    dom.findAll('section').find((one) => dom.says(dom.find('h2', one) ?? '', title) === 'yes');
+  const activity = section('linkedin.activity');
+  const experience = section('linkedin.experience');
+  const about = section('linkedin.about');
   const [job] = experience ? dom.findAll('li', experience) : [];
   const hrefs = (root: HTMLElement | undefined) =>
     root ? (dom.findAll('a[href*="/company/"]', root) as HTMLAnchorElement[]).map(({ href }) => href) : [];
   const labelled = dom.findAll('a[aria-label][href*="/company/"]') as HTMLAnchorElement[];
-  const current = labelled.find(({ ariaLabel }) => /current company/i.test(ariaLabel ?? ''));
+  const current = labelled.find((link) => dom.says(link, 'linkedin.current-company') === 'yes');
   return {
     name: dom.textOf(dom.find('h1')),
     title: document.title,
     headline: dom.textOf(dom.find('.text-body-medium.break-words, [data-generated-suggestion-target]')),
     location: dom.textOf(dom.find('.text-body-small.inline.t-black--light.break-words')),
-    about: dom.textOf(section(/\babout\b/i)).replace(/^about\s+/i, ''),
+    about: about ? dom.allText(about, 'h2') : '',
     main: linesOf(dom.find('main')),
     posts: activity ? dom.findAll(postTexts, activity).map(dom.textOf).filter(Boolean) : [],
     job: linesOf(job),

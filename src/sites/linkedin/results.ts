@@ -90,7 +90,7 @@ export const scrollDown: Action<[by: number], void> = {
 const loadMore: Action<[], void> = {
   run(dom) {
     const buttons = dom.findAll('button, [role="button"]');
-    buttons.find((button) => /^load more$/i.test(dom.textOf(button)))?.click();
+    buttons.find((button) => dom.says(button, 'linkedin.load-more') === 'yes')?.click();
   },
 };
 
@@ -125,8 +125,10 @@ function readResults(dom: Dom, postUrn: string, rows: string, texts: string): Re
     // The first link can be a picture without a name.
     const person = people.find((link) => dom.textOf(link)) ?? people[0];
     const slug = /\/in\/([^/?#]+)/.exec(person?.getAttribute('href') ?? '')?.[1] ?? '';
-    const [, count = '0'] = /([\d,]+)\s+comments?\b/i.exec(dom.textOf(row)) ?? [];
-    const comments = Number(count.replaceAll(',', ''));
+    const counter = dom
+      .findAll('button, a, [role="button"]', row)
+      .find((control) => dom.says(control, 'linkedin.number-of-comments') === 'yes');
+    const comments = Number(dom.textOf(counter).replace(/\D/g, ''));
     return [{ text, author: dom.textOf(person), slug, urn, comments }];
   });
 }

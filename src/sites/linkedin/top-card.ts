@@ -3,17 +3,10 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
+import type { Label } from '../labels.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import {
-  type ActionState,
-  CONNECT,
-  type ControlLabel,
-  type ControlName,
-  deriveActionState,
-  isLinkedInNavTarget,
-  MORE_ACTIONS,
-} from './controls.ts';
+import { type ActionState, type ControlLabel, deriveActionState, isLinkedInNavTarget } from './controls.ts';
 import { navigate, RestrictionError, readRestriction, visit } from './navigation.ts';
 
 /**
@@ -96,7 +89,7 @@ export async function readProfileActionState(page: Page): Promise<ProfileActionS
   }
   const { name: _, ...state } = card;
   if (state.connectAvailable || state.pendingInvitation || state.degree === '1st') return state;
-  const more = await findOnCard(page, MORE_ACTIONS);
+  const more = await findOnCard(page, 'linkedin.more-actions');
   if (!more) return state;
   await click(more);
   const look = async () => {
@@ -110,20 +103,18 @@ export async function readProfileActionState(page: Page): Promise<ProfileActionS
 }
 
 /** The first control with this name that can be clicked. */
-export const findIn = (
-  page: Page,
-  region: Region,
-  name: ControlName,
-): Promise<ElementHandle<Element> | null> => findElement(page, findControl, region, name);
+export const findIn = (page: Page, region: Region, name: Label): Promise<ElementHandle<Element> | null> =>
+  findElement(page, findControl, region, name);
 
-export const findOnCard = (page: Page, name: ControlName) => findIn(page, CARD, name);
+export const findOnCard = (page: Page, name: Label) => findIn(page, CARD, name);
 
 export const click = (control: ElementHandle<Element>): Promise<void> =>
   control.evaluate((element) => (element as HTMLElement).click());
 
 /** Clicks "Connect" on the card or in its menu. Resolves to false when there is none. */
 export async function clickLinkedInConnect(page: Page): Promise<boolean> {
-  const connect = (await findOnCard(page, CONNECT)) ?? (await findInMenu(page, CONNECT));
+  const connect =
+    (await findOnCard(page, 'linkedin.connect')) ?? (await findInMenu(page, 'linkedin.connect'));
   if (!connect) return false;
   const link = await connect.evaluate((element) =>
     element.hasAttribute('href') ? (element as HTMLAnchorElement).href : '',
@@ -137,8 +128,8 @@ export async function clickLinkedInConnect(page: Page): Promise<boolean> {
   return true;
 }
 
-async function findInMenu(page: Page, name: ControlName): Promise<ElementHandle<Element> | undefined> {
-  const more = await findOnCard(page, MORE_ACTIONS);
+async function findInMenu(page: Page, name: Label): Promise<ElementHandle<Element> | undefined> {
+  const more = await findOnCard(page, 'linkedin.more-actions');
   if (!more) return undefined;
   await click(more);
   // In some layouts, the menu is part of the card.
@@ -162,17 +153,15 @@ function region(dom: Dom, { within, all, controls }: Region) {
   return { labels, text: dom.textOf(root), name: dom.textOf(dom.find('h1', root) ?? dom.find('main h1')) };
 }
 
-function findControl(dom: Dom, { within, all, controls }: Region, name: ControlName): HTMLElement | null {
+function findControl(dom: Dom, { within, all, controls }: Region, name: Label): HTMLElement | null {
   const shown = within
     .map((selector) => dom.findAll(selector).filter(dom.isVisible))
     .filter(({ length }) => length > 0);
   const roots = all ? shown.flat() : shown.slice(0, 1).map(([first]) => first);
-  const fits = (pattern: string, text: string | null) =>
-    new RegExp(pattern, 'i').test((text ?? '').replace(/\s+/g, ' ').trim());
   const found = roots
     .flatMap((root) => dom.findAll(controls, root))
     .filter((one) => dom.isVisible(one) && !one.matches(':disabled, [aria-disabled="true"]'))
-    .filter((one) => fits(name.text, dom.textOf(one)) || fits(name.ariaLabel, one.ariaLabel));
+    .filter((one) => dom.says(one, name) === 'yes');
   // The elements around a link have the same text, but a click on them may do nothing.
   return (
     found.find((one) => one.matches('button, a, [role="menuitem"], [role="button"]')) ?? found[0] ?? null
