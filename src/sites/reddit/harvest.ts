@@ -87,6 +87,7 @@ const unfold: Action<[], boolean> = {
       const label = `${dom.textOf(button)} ${button.getAttribute('aria-label') ?? ''}`.trim().toLowerCase();
       // An element with the role of a button can contain a whole comment.
       if (label.length > 40) return false;
+      if (dom.enclosing('faceplate-partial[src*="comments"]', button)) return true;
       return /(view|see|load|\d+) more comment|show more|more repl/.test(label);
     });
     for (const button of folded.slice(0, 3)) button.click();
