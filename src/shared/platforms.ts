@@ -200,6 +200,7 @@ export const PLATFORMS: Record<PlatformKey, PlatformFacts> = {
     purpose: 'reply',
     learningKey: 'facebook',
     account: { setting: 'facebookHandle', prefix: '' },
+    inAnyLanguage: true,
     textLimit: 8000,
     replies: META_COMMENTS,
     rareReplies: true,

@@ -4,6 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { mayBeSamePerson, normHandle } from '../shared/shared.ts';
+import type { Answer } from './labels.ts';
 import { SendError } from './outgoing.ts';
 import type { Sighting } from './own-list.ts';
 import { type Action, actOnPage } from './page-functions.ts';
@@ -37,6 +38,11 @@ export interface Comments {
   areDrawn(page: Page): Promise<boolean>;
   /** Reads the comments that the page shows now. */
   read(page: Page): Promise<ShownComment[]>;
+  /**
+   * Shows more comments in a language whose words nobody knows here, and returns whether there were more. Without
+   * it, nobody can tell there.
+   */
+  unfold?(page: Page): Promise<Answer>;
 }
 
 export interface CommentOptions {
@@ -55,7 +61,7 @@ export async function assertNoComment(
   const { areDrawn, read } = comments;
   // A page that loads slowly shows no comments yet, which would look as if nobody had commented.
   await waitFor(() => areDrawn(page), { ms: DRAWN_MS });
-  const isThere = await unfoldUntil(page, async () => (await read(page)).some(isBy(own, comments)));
+  const isThere = await unfoldUntil(page, comments, async () => (await read(page)).some(isBy(own, comments)));
   if (isThere) throw new SendError('You have commented there already.', 'already-answered');
   if (isThere === undefined && mustBeSure) {
     throw new SendError('The site does not show whether you have commented there already.', 'unverified');
@@ -73,7 +79,7 @@ export async function findAmongComments(
   if (!wordsOf(text)) return 'cannot-tell';
   const isDrawn = await waitFor(() => areDrawn(page), { ms: DRAWN_MS });
   let isSaid = false;
-  const isThere = await unfoldUntil(page, async () => {
+  const isThere = await unfoldUntil(page, comments, async () => {
     const same = (await read(page)).filter((comment) => holdsText(text, comment.text));
     isSaid ||= same.length > 0;
     return same.some(isBy(own, comments));
@@ -98,25 +104,34 @@ function isBy(own: string, comments: Pick<Comments, 'hasFullNames'>) {
 const hasName = (own: string, { hasFullNames }: Pick<Comments, 'hasFullNames'>) =>
   hasFullNames ? /\p{L}/u.test(own) : own !== '';
 
-/** Unfolds more and more comments until the right one is found; undefined when there are too many. */
-async function unfoldUntil(page: Page, isFound: () => Promise<boolean>): Promise<boolean | undefined> {
+/**
+ * Unfolds more and more comments until the right one is found. Undefined when there are too many, or when the
+ * page does not tell whether these are all.
+ */
+async function unfoldUntil(
+  page: Page,
+  { unfold }: Comments,
+  isFound: () => Promise<boolean>,
+): Promise<boolean | undefined> {
   for (let unfolds = 0; unfolds < MAX_UNFOLDS; unfolds++) {
     if (await waitFor(isFound, { ms: LATE_MS })) return true;
-    if (!(await actOnPage(page, showMore))) return false;
+    let isMore = await actOnPage(page, showMore);
+    if (isMore === 'unknown') isMore = (await unfold?.(page)) ?? 'unknown';
+    if (isMore !== 'yes') return isMore === 'no' ? false : undefined;
     await pause(1500);
   }
   return undefined;
 }
 
-const showMore: Action<[], boolean> = {
+/** Clicks the button that shows more comments, and returns whether there is one. */
+const showMore: Action<[], Answer> = {
   scrolls: true,
   run(dom) {
-    const namesOf = (button: HTMLElement) =>
-      [button, ...dom.findAll('[aria-label]', button)].map(dom.labelOf);
+    const isMore = (control: Element) => dom.says(control, 'more-comments') === 'yes';
     const control = dom
       .findAll('div[role="button"], button')
-      .find((button) => namesOf(button).some((name) => /^(view|see|load) .*\bcomments?$/i.test(name)));
+      .find((button) => [button, ...dom.findAll('[aria-label]', button)].some(isMore));
     control?.click();
-    return control !== undefined;
+    return control ? 'yes' : dom.says('', 'more-comments');
   },
 };

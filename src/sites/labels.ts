@@ -3,6 +3,20 @@
 // language.
 
 const LABELS = {
+  /** The button that shows more comments below a post. */
+  'more-comments': /^(view|see|load) .*\bcomments?$/i,
+  /** Buttons that close a question of the site without an answer. */
+  'facebook.not-now': /^(not now|close|cancel)$/i,
+  /** Fields for texts that are no comments on a post. */
+  'facebook.other-field': /message|\breply\b/i,
+  'facebook.comment-field': /comment/i,
+  /** The button that opens the comments of a post, and buttons that may do so. */
+  'facebook.comment': /^(leave a )?comment$/i,
+  'facebook.comments': /^(?!post ).*\bcomment\b/i,
+  /** The button that sends a comment, by its only name, or by one that other buttons have as well. */
+  'facebook.post-comment': /^post comment$/i,
+  'facebook.send': /^(post comment|comment|post|send|reply)$/i,
+
   'linkedin.start-post': /start a post/i,
   'linkedin.post': /^post$/i,
   'linkedin.add-photo': /add a photo|add media/i,

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { permalinkOf } from '../../src/sites/facebook/addresses.ts';
 import { parsePost } from '../../src/sites/facebook/feed.ts';
 import { facebook, platformLogins } from '../../src/sites/sites.ts';
@@ -166,6 +166,20 @@ test('a comment is found among those that the site collapses', async () => {
     setup.facebook.post('otto', `Answer number ${count}.`, first.id).likes = 9;
   setup.facebook.post('ada', SENT, first.id);
   expect(await facebook.findComment(setup.page, address(first), TEXT, 'Ada')).toEqual({});
+});
+
+test('in a language that nobody knows, a comment goes below the post, and is found among those that are folded', async () => {
+  const { page, facebook: site, speak } = setup;
+  const [first] = posts;
+  speak('eo');
+  onTestFinished(() => speak(''));
+  site.trouble = { chat: true, asks: true };
+  await send();
+  expect(comments()).toEqual([{ text: SENT, parent: first.id }]);
+  for (let count = 0; count < 12; count++) site.post('otto', `Answer number ${count}.`, first.id).likes = 9;
+  expect(await facebook.findComment(page, address(first), TEXT, 'Ada')).toEqual({});
+  expect(await facebook.findComment(page, address(first), 'Something else.', 'Ada')).toBe('not-there');
+  await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
 });
 
 const SITE = 'https://www.facebook.com';

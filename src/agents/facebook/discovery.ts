@@ -151,6 +151,9 @@ async function readReels(discovery: Discovery): Promise<void> {
   const { work, keywords } = discovery;
   say(work, '🎬 Scanning Reels...');
   const reels = (await facebook.readReels(work.page)) ?? [];
+  if (reels === 'other-language') {
+    return say(work, 'Agents comment on reels only where Facebook is in English. Leaving them out.', 'warn');
+  }
   const fitting = reels.filter(({ text }) => !text || isRelevant(text, keywords) || !isLowContent(text));
   await offer(discovery, fitting, 'reel');
 }

@@ -38,12 +38,12 @@ export async function openBox(page: Page): Promise<Editor> {
 /** Sends the text in the box. `release` is called before each click or key that may send it. */
 export async function submit(page: Page, box: Editor, release: () => Promise<void>): Promise<void> {
   await release();
-  if (await box.evaluate(clickNearest, '^post comment$', false)) return;
+  if ((await focusEditor(box)) && (await actOnPage(page, clickNearest, 'facebook.post-comment'))) return;
   if (await focusEditor(box)) await page.keyboard.press('Enter');
   if (await waitFor(async () => !(await readEditor(box)), { ms: SEND_MS })) return;
   // In some boxes the Enter key makes a line break, and the button has another name.
   await release();
-  await box.evaluate(clickNearest, '^(post comment|comment|post|send|reply)$', true);
+  if (await focusEditor(box)) await actOnPage(page, clickNearest, 'facebook.send');
 }
 
 function findBox(dom: Dom, places: string[]): HTMLElement | undefined {
@@ -59,7 +59,9 @@ function findBox(dom: Dom, places: string[]): HTMLElement | undefined {
   const boxesIn = (root: ParentNode) =>
     dom
       .findAll('div[contenteditable="true"]', root)
-      .filter((box) => !isInComment(box) && !/message|\breply\b/i.test(labelOf(box)) && dom.isVisible(box));
+      .filter(
+        (box) => !isInComment(box) && dom.says(box, 'facebook.other-field') !== 'yes' && dom.isVisible(box),
+      );
   const place = places.map((selector) => dom.find(selector)).find((element) => element !== null);
   const boxes = place ? boxesIn(place) : [];
   const isComposer = (box: Element) => box.matches('[role="textbox"], [data-lexical-editor="true"]');
@@ -71,7 +73,9 @@ function findBox(dom: Dom, places: string[]): HTMLElement | undefined {
     boxes.find(isComposer) ??
     boxes[0] ??
     // Outside of the post, a box counts only if it says that it is for comments.
-    boxesIn(document).find((box) => !place?.matches('[role="dialog"]') && /comment/i.test(labelOf(box)))
+    boxesIn(document).find(
+      (box) => !place?.matches('[role="dialog"]') && dom.says(box, 'facebook.comment-field') === 'yes',
+    )
   );
 }
 
@@ -81,27 +85,32 @@ const clickComment: Action<[places: string[]], boolean> = {
     const controls = dom
       .findAll('div[role="button"], a[role="link"], button, [aria-label]', place ?? document)
       .filter((control) => dom.isVisible(control) && control.getAttribute('role') !== 'article');
-    const control =
-      controls.find((control) => /^(leave a )?comment$/i.test(dom.labelOf(control))) ??
-      controls.find((control) => /^(?!post ).*\bcomment\b/i.test(dom.labelOf(control)));
+    const named = (label: 'facebook.comment' | 'facebook.comments') =>
+      controls.find((control) => dom.says(dom.labelOf(control), label) === 'yes');
+    const control = named('facebook.comment') ?? named('facebook.comments');
     control?.click();
     return control !== undefined;
   },
 };
 
-/** Clicks the button with this name that is nearest to the box, since other boxes have such a button too. */
-function clickNearest(box: Element, name: string, isGuess: boolean): boolean {
-  const wanted = new RegExp(name, 'i');
-  const isWanted = (control: HTMLElement) => {
-    const label = control.getAttribute('aria-label') ?? (isGuess ? control.textContent : '') ?? '';
-    const isOff = control.ariaDisabled === 'true' || control.matches(':disabled');
-    return wanted.test(label.trim()) && !isOff && control.getClientRects().length > 0;
-  };
-  const farthest = isGuess ? (box.closest('form') ?? box.parentElement?.parentElement) : document.body;
-  for (let around = box.parentElement; around; around = around.parentElement) {
-    const button = [...around.querySelectorAll<HTMLElement>('div[role="button"], button')].find(isWanted);
-    button?.click();
-    if (button || around === farthest) return button !== undefined;
-  }
-  return false;
-}
+/**
+ * Clicks the button with this name that is nearest to the focused box, since other boxes have such a button too.
+ */
+const clickNearest: Action<[name: 'facebook.post-comment' | 'facebook.send'], boolean> = {
+  run(dom, name) {
+    const box = dom.focused()?.closest('[contenteditable="true"]');
+    const isWanted = (control: HTMLElement) =>
+      dom.says(control, name) === 'yes' &&
+      control.ariaDisabled !== 'true' &&
+      !control.matches(':disabled') &&
+      control.getClientRects().length > 0;
+    const isGuess = name === 'facebook.send';
+    const farthest = isGuess ? (box?.closest('form') ?? box?.parentElement?.parentElement) : document.body;
+    for (let around = box?.parentElement; around; around = around.parentElement) {
+      const button = dom.findAll('div[role="button"], button', around).find(isWanted);
+      button?.click();
+      if (button || around === farthest) return button !== undefined;
+    }
+    return false;
+  },
+};

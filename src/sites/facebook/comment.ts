@@ -14,7 +14,7 @@ import { waitFor } from '../polling.ts';
 import { permalinkOf } from './addresses.ts';
 import { openBox, openComments, submit } from './comment-box.ts';
 import { isLoginPage, open } from './navigation.ts';
-import { readComment, readComments } from './shown-comment.ts';
+import { readComment, readComments, unfoldComments } from './shown-comment.ts';
 
 const LOAD_MS = 30_000;
 const CONFIRM_MS = 12_000;
@@ -56,7 +56,12 @@ export async function findComment(page: Page, url: string, text: string, own: st
   return findAmongComments(page, comments, own, text);
 }
 
-const comments: Comments = { hasFullNames: true, areDrawn: openComments, read: readComments };
+const comments: Comments = {
+  hasFullNames: true,
+  areDrawn: openComments,
+  read: readComments,
+  unfold: unfoldComments,
+};
 
 async function openPost(page: Page, url: string): Promise<void> {
   if (!url) throw new SendError('no permalink for this post', 'not-ready');
@@ -71,7 +76,8 @@ async function openPost(page: Page, url: string): Promise<void> {
   if (!showsTarget(page.url(), url) && !permalinkOf(page.url())) {
     throw new SendError('this post is no longer there', 'not-ready');
   }
-  await actOnPage(page, dismissQuestion).catch(() => {});
+  const isAsked = await actOnPage(page, dismissQuestion).catch(() => false);
+  if (isAsked) await page.keyboard.press('Escape');
 }
 
 /** An empty box is not enough proof, because the site also empties it when it drops a comment. */
@@ -99,12 +105,19 @@ async function isConfirmed(page: Page, box: Editor, text: string, shownBefore: n
   return fate === 'posted';
 }
 
-/** Closes questions of the site that block the page. */
-const dismissQuestion: Action<[], void> = {
+/**
+ * Closes a question of the site that blocks the page. Returns true when one may be left whose buttons are in
+ * another language.
+ */
+const dismissQuestion: Action<[], boolean> = {
   run(dom) {
-    dom
-      .findAll('div[role="button"], button')
-      .find((button) => /^(not now|close|cancel)$/i.test(dom.textOf(button)))
-      ?.click();
+    const buttons = 'div[role="button"], button';
+    const button = dom
+      .findAll(buttons)
+      .find((button) => dom.says(dom.textOf(button), 'facebook.not-now') === 'yes');
+    button?.click();
+    const question = dom.find('[role="dialog"]:not(:has([role="article"]))');
+    const isQuestion = question !== null && dom.findAll(buttons, question).length > 1;
+    return !button && isQuestion && dom.says('', 'facebook.not-now') === 'unknown';
   },
 };

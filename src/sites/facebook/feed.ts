@@ -81,8 +81,14 @@ export async function readHomeFeed(page: Page, options?: ReadOptions): Promise<F
   return (await show(page, homeUrl, 3500)) ? readWhileScrolling(page, { ...BRIEF, ...options }) : undefined;
 }
 
-export async function readReels(page: Page): Promise<FacebookPost[] | undefined> {
+/**
+ * Reels hide their comments behind a button that only its name tells from others. So they are left out where the
+ * site is not in English.
+ */
+export async function readReels(page: Page): Promise<FacebookPost[] | 'other-language' | undefined> {
   if (!(await show(page, reelsUrl, 3500))) return undefined;
+  if (await readSettled(page, (dom) => dom.says('', 'facebook.comment') === 'unknown'))
+    return 'other-language';
   await waitForElement(page, REELS).catch(() => false);
   for (let times = 0; times < 3; times++) await scroll(page, { by: 850, waitMs: 1300 });
   const links = await readSettled(page, readReelLinks, REELS).catch(() => []);

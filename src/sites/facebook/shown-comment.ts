@@ -3,7 +3,8 @@
 
 import type { Page } from 'puppeteer-core';
 import type { ShownComment } from '../comments.ts';
-import type { Dom } from '../page-functions.ts';
+import type { Answer } from '../labels.ts';
+import { type Action, actOnPage, type Dom } from '../page-functions.ts';
 import { readSettled } from '../settled.ts';
 
 export interface CommentFate {
@@ -35,6 +36,48 @@ export function readComments(page: Page): Promise<ShownComment[]> {
     }));
   });
 }
+
+/**
+ * Shows more comments, whatever the button is called: it is below the last comment, and does not belong to a
+ * field for writing.
+ */
+export const unfoldComments = (page: Page): Promise<Answer> => actOnPage(page, unfold);
+
+const unfold: Action<[], Answer> = {
+  scrolls: true,
+  run(dom) {
+    const post = dom.find('[role="dialog"]:has([role="article"])') ?? document.body;
+    const comments = dom
+      .findAll('[role="article"] a[href*="comment_id="]', post)
+      .flatMap((link) => link.closest('[role="article"]') ?? []);
+    const isInComment = (element: Element) => comments.some((comment) => comment.contains(element));
+    const fields = dom.findAll('[contenteditable="true"]', post).filter((field) => !isInComment(field));
+    const last = comments.at(-1);
+    if (fields.length === 0) return 'unknown';
+    if (!last) return 'no';
+
+    /** The smallest part of the page that contains the field and some of the comments, or all of them. */
+    const around = (field: Element, quantity: 'some' | 'every'): Element =>
+      comments[quantity]((comment) => field.contains(comment)) || !field.parentElement
+        ? field
+        : around(field.parentElement, quantity);
+    const isForWriting = (control: Element) =>
+      fields.some((field) =>
+        [...around(field, 'some').children].some((part) => part.contains(field) && part.contains(control)),
+      );
+    const control = dom
+      .findAll('[role="button"], button', around(fields[0], 'every'))
+      .find(
+        (button) =>
+          last.compareDocumentPosition(button) & Node.DOCUMENT_POSITION_FOLLOWING &&
+          !isInComment(button) &&
+          !isForWriting(button) &&
+          dom.isVisible(button),
+      );
+    control?.click();
+    return control ? 'yes' : 'no';
+  },
+};
 
 function readShown(dom: Dom, text: string) {
   const plain = (written: string) => written.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');

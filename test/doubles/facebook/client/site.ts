@@ -51,6 +51,7 @@ if (settings.asks && settings.name) {
     dialog.remove();
     main.inert = false;
   };
+  addEventListener('keydown', ({ key }) => key === 'Escape' && answer());
   dialog.append('Turn on notifications?', button('Not Now', answer), button('Turn On', answer));
   document.body.append(dialog);
 }
