@@ -83,16 +83,18 @@ const agents: Agent[] = [
 ];
 
 /** `repository` holds the software that Maya ships. */
+export const sampleAgents = (repository: string): Agent[] => [
+  ...agents,
+  ...feedAgents(common, repository),
+  ...linkedinAgents(common),
+  ...instagramAgents(common),
+  ...facebookAgents(common),
+  ...messageAgents(common),
+  ...emailAgents(common),
+];
+
 export function addSampleAgents(store: Store, posts: Post[], repository: string): void {
-  store.saveAgents([
-    ...agents,
-    ...feedAgents(common, repository),
-    ...linkedinAgents(common),
-    ...instagramAgents(common),
-    ...facebookAgents(common),
-    ...messageAgents(common),
-    ...emailAgents(common),
-  ]);
+  store.saveAgents(sampleAgents(repository));
   store.setFlag('hasSeenIntro', true);
   writeHistory(store, 'agent-maya', posts, 46);
   writeHistory(store, 'agent-startups', posts, 17);

@@ -2,6 +2,7 @@
 // cancel this: the page is then closed, so that a long search fails at once.
 
 import type { Page } from 'puppeteer-core';
+import type { AgentBrowser } from '../browser/browser.ts';
 import {
   type AgentModule,
   type AgentModules,
@@ -11,7 +12,8 @@ import {
   type WorkDesk,
   type WorkOptions,
 } from '../engine/engine.ts';
-import { type Agent, platformFacts } from '../shared/shared.ts';
+import { type Agent, platformFacts, siteName } from '../shared/shared.ts';
+import { SendError } from '../sites/sites.ts';
 
 export interface Author {
   agent: Agent;
@@ -37,7 +39,13 @@ interface Job {
 
 const LOOK_MS = 1000;
 
-export function createAuthors({ modules, desk }: { modules: AgentModules; desk: WorkDesk }): Authors {
+export interface AuthorServices {
+  modules: AgentModules;
+  desk: WorkDesk;
+  browser: Pick<AgentBrowser, 'missingLogin'>;
+}
+
+export function createAuthors({ modules, desk, browser }: AuthorServices): Authors {
   const jobs = new Set<Job>();
 
   function cancel(job: Job): void {
@@ -67,6 +75,9 @@ export function createAuthors({ modules, desk }: { modules: AgentModules; desk: 
                 const look = setInterval(() => isCancelled() && cancel(job), LOOK_MS);
                 try {
                   if (isCancelled()) throw new Error('Cancelled.');
+                  if (await browser.missingLogin(agent, work.page, 'drafting')) {
+                    throw new SendError(`Not logged in to ${siteName(agent.platform)}.`, 'login_required');
+                  }
                   return await task(work);
                 } finally {
                   clearInterval(look);

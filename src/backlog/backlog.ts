@@ -79,7 +79,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const pending = createPending(host, { drafts, published, engine });
   const { persistDraft } = pending;
 
-  const authors = createAuthors({ modules, desk: engine });
+  const authors = createAuthors({ modules, desk: engine, browser });
   const subjects = createSubjects(host, { research, browser, drafts, items });
   const writersFor = createDrafting({ subjects, rememberTarget: engine.rememberTarget });
   const cycle = createDraftCycle({ authors, writersFor, drafts, items, persistDraft, browser });

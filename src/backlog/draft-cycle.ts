@@ -45,10 +45,10 @@ export function createDraftCycle(services: CycleServices) {
       // The engine handles these errors: they stop the agent for a while.
       const isForEngine = error instanceof SendError && error.code === OTHER_LANGUAGE;
       if ((error as Error).name === 'RateLimitError' || isDailyLimit(error) || isForEngine) throw error;
-      const msg = `Backlog generation failed: ${friendlyBacklogError(messageOf(error))}`;
+      const reason = friendlyBacklogError(messageOf(error));
       if (author.isCancelled()) return undefined;
-      work.emit('held-back', { reason: msg });
-      say(work, msg, 'error');
+      work.emit('held-back', { reason });
+      say(work, `Backlog generation failed: ${reason}`, 'error');
       return undefined;
     }
   }

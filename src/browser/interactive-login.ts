@@ -7,11 +7,13 @@ import type { Host } from '../store/store.ts';
 import { pause } from './bounded.ts';
 import {
   hasSessionCookie,
+  isLoginAddress,
   isOnPlatform,
   type LoginPlatform,
   type Logins,
   loginPlatform,
   type PlatformLogins,
+  sessionOf,
 } from './logins.ts';
 import type { LoginPages } from './pages.ts';
 
@@ -83,13 +85,18 @@ export function createInteractiveLogin(
       host.showAgentBrowser(null, label, { askedAt, userOn: 'agent' });
       const room = await pages.enterLoginRoom();
       try {
-        const { loginPage } = platforms[platform];
+        const { loginPage, loggedOutPaths } = platforms[platform];
+        const cookieNow = async () => sessionOf(platforms[platform], await pages.cookies());
+        const earlier = await cookieNow();
         await load(await room.page(), loginPage);
         const loggedIn = await waitForLogin(async () => {
           const page = await room.page();
           // After sleep or a crash the view is new and empty, so the login page is loaded again. Once the
           // session is over, the view belongs to an agent and must be left alone.
           if (!session.done && !/^https?:/.test(page.url())) await load(page, loginPage);
+          // A site may have ended the earlier login without deleting its cookie. It then stays on its login page.
+          if (earlier && isLoginAddress(page.url(), loggedOutPaths) && (await cookieNow()) === earlier)
+            return false;
           return logins.isLoggedIn(platform, page);
         });
         logins.persistPlatformLoginStatus(platform, loggedIn, { source: 'login-flow' });

@@ -23,6 +23,7 @@ import type { AgentModule, UnfinishedTask } from './contract/module.ts';
 import type { RunOptions } from './contract/run-options.ts';
 import type { Work, WorkDesk, WorkOptions } from './contract/work.ts';
 import { jitterMs, skipReason } from './humanlike-timing.ts';
+import { meetsLoginWall } from './login-wall.ts';
 import { usedUpQuota } from './quota.ts';
 import { QUEUE_FULL, type RunReport, recordModelCall } from './run-report.ts';
 import type { SharedPage } from './turn.ts';
@@ -114,7 +115,13 @@ export function createCycle(host: Host, services: CycleServices) {
     if (cycle.shouldStop()) return;
     showBrowser(cycle);
     if (!runCycle) throw new Error('This agent only drafts for review.');
-    await runModule(cycle, (work) => runCycle({ ...work, page }));
+    try {
+      await runModule(cycle, (work) => runCycle({ ...work, page }));
+      if (meetsLoginWall(agent, page)) emit('status', 'needs-login');
+    } catch (error) {
+      if (!meetsLoginWall(agent, page, error)) throw error;
+      emit('status', 'needs-login');
+    }
   }
 
   async function openPage(cycle: Cycle): Promise<Page> {

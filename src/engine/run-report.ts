@@ -96,7 +96,10 @@ export function createEmit(
       if (status === 'needs-login') {
         report.loggedOut = true;
         onLogin(false);
-      } else if (status === 'running' && report.loggedOut) onLogin(true);
+      } else if (status === 'running' && report.loggedOut) {
+        report.loggedOut = false;
+        onLogin(true);
+      }
       send('status', { status });
     } else if (event === 'action') {
       if (data.type === 'post' || data.type === 'github-post') report.posts++;

@@ -1,18 +1,19 @@
 // Creates the `Work` object with everything that an agent needs, for runs, drafts, publications, trials and
 // its own jobs.
 
-import type { AgentBrowser } from '../browser/browser.ts';
+import { type AgentBrowser, loginPlatform } from '../browser/browser.ts';
 import type { FirstReader } from '../generation/generation.ts';
 import type { AccountBook } from '../outreach/outreach.ts';
 import { type Agent, accountOf, type EmitAgentEvent, type StateLogEntry } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { BuildAgentContext } from './context.ts';
 import type { NewDraft, Work, WorkDesk, WorkOptions } from './contract/work.ts';
+import { meetsLoginWall } from './login-wall.ts';
 import { type OpenGate, ownTexts, recordIfSiteLimit } from './publishing/publishing.ts';
 
 export interface WorkServices {
   buildAgentContext: BuildAgentContext;
-  browser: Pick<AgentBrowser, 'launchOrConnectBrowser'>;
+  browser: Pick<AgentBrowser, 'launchOrConnectBrowser' | 'persistPlatformLoginStatus'>;
   keepForReview(agent: Agent, draft: NewDraft): boolean;
   accountBook: AccountBook;
   firstReader: FirstReader;
@@ -48,14 +49,16 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
       persona,
       config,
       readFirst: (text) => services.firstReader(text, { own: ownTexts({ persona, config }), config }),
-      emit: emit ?? tell(agentId),
+      emit: emit ?? tell(agent),
       keepForReview: (draft) => services.keepForReview(agent, draft),
     };
   }
 
   const tell =
-    (agentId: string): EmitAgentEvent =>
+    ({ id: agentId, platform }: Agent): EmitAgentEvent =>
     (event, data) => {
+      const site = event === 'status' && data === 'needs-login' && loginPlatform(platform);
+      if (site) browser.persistPlatformLoginStatus(site, false, { source: 'agent-work' });
       if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
       if (event === 'action') host.emit('action', { ...(data as StateLogEntry), agentId });
     };
@@ -65,9 +68,15 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
     async withPage(agent, task, options) {
       const work = workFor(agent, options);
       const page = await (await browser.launchOrConnectBrowser()).newPage();
+      const tellIfLoggedOut = (error?: unknown) => {
+        if (meetsLoginWall(agent, page, error)) work.emit('status', 'needs-login');
+      };
       try {
-        return await task({ ...work, page });
+        const result = await task({ ...work, page });
+        tellIfLoggedOut();
+        return result;
       } catch (error) {
+        tellIfLoggedOut(error);
         recordIfSiteLimit(work, error);
         throw error;
       } finally {

@@ -146,7 +146,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
   const folder = temporaryFolder();
   const closed = Promise.withResolvers<never>();
   closed.promise.catch(() => {});
-  const page = { close: async () => closed.reject(new Error('Target closed')) };
+  const page = { url: () => '', close: async () => closed.reject(new Error('Target closed')) };
   const browser = {
     legacy: false,
     ensureBrowserRunning: async () => {},

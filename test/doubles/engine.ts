@@ -11,7 +11,7 @@ export function plainEngine(userDataDir: string, runCycle: NonNullable<AgentModu
   const host = plainHost(userDataDir);
   const browser = {
     ensureBrowserRunning: async () => {},
-    getPaintingAgentPage: async () => ({}),
+    getPaintingAgentPage: async () => ({ url: () => '' }),
     missingLogin: async () => undefined,
     restAgentPage: nothing,
   } as unknown as AgentBrowser;

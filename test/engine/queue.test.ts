@@ -115,7 +115,7 @@ test('a job that was given up before it got its page does not get that of the ne
     await expect(asked.promise).rejects.toThrow('The browser went on with other work.');
     return { page: await getPaintingAgentPage() };
   });
-  expect(await done).toEqual({ page: {} });
+  expect(await done).toEqual({ page: expect.anything() });
   expect(browser.getAgentPage).not.toHaveBeenCalled();
 });
 

@@ -73,8 +73,8 @@ export function engine({
   const browser = {
     legacy: false,
     ensureBrowserRunning: vi.fn(async () => {}),
-    getAgentPage: vi.fn(async () => ({}) as Page),
-    getPaintingAgentPage: vi.fn(async () => ({}) as Page),
+    getAgentPage: vi.fn(async () => ({ url: () => '' }) as Page),
+    getPaintingAgentPage: vi.fn(async () => ({ url: () => '' }) as Page),
     missingLogin: vi.fn(async (): Promise<string | undefined> => undefined),
     persistPlatformLoginStatus: vi.fn(),
     recycleView: vi.fn(async () => {}),

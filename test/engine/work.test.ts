@@ -40,7 +40,7 @@ test('a text that needs review stays within the limit of drafts, and its post is
 test('a separate page for other work is always closed in the end', async () => {
   const close = vi.fn(async () => {});
   const { engine: service, browser } = engine();
-  const newPage = async () => ({ close }) as unknown as Page;
+  const newPage = async () => ({ close, url: () => '' }) as unknown as Page;
   Object.assign(browser, { launchOrConnectBrowser: async () => ({ newPage }) });
   const work = service.withPage(agent('a'), async ({ page }) => {
     expect([page.close === close, close.mock.calls.length]).toEqual([true, 0]);
