@@ -81,7 +81,7 @@ function setup(more: Partial<Agent> = {}) {
     assert(stored);
     const work = {
       ...service.engine.workFor(stored, { trigger, forbids, textId: 'one' }),
-      page: {},
+      page: { url: () => '' },
     } as PageWork;
     const one = {
       id: 'one',
