@@ -25,11 +25,22 @@ function isCalled(text: string, name = ''): boolean {
   return opening !== text && words.length <= MAX_WORDS && names.includes(words.at(-1) ?? '');
 }
 
-/** Adds a greeting if there is none, unless the user's own example has none either. */
+const OFTEN_IN_ENGLISH = new Set('the and you your of is are with for that we my'.split(' '));
+const ENGLISH_SHARE = 0.1;
+
+function isEnglish(text: string): boolean {
+  const words = text.toLowerCase().match(/\p{L}+/gu) ?? [];
+  return words.filter((word) => OFTEN_IN_ENGLISH.has(word)).length > words.length * ENGLISH_SHARE;
+}
+
+/**
+ * Adds a greeting if there is none, unless the user's own example has none either. Letters in other languages stay
+ * as they are: not each of their greetings is known, and an English one is worse than none.
+ */
 export function greeted(text: string, name: string | undefined, example = ''): string {
   const body = text.trimStart();
   const own = example.trim().replace(/^subject:.*\s*/i, '');
-  if (isGreeted(body) || isCalled(body, name) || (own && !isGreeted(own))) return body;
+  if (isGreeted(body) || isCalled(body, name) || (own && !isGreeted(own)) || !isEnglish(body)) return body;
   const first = firstNameIn(name);
   return `${first ? `Hey ${first},` : 'Hi there,'}\n\n${body}`;
 }
