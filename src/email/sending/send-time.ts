@@ -46,6 +46,8 @@ export function inferZone(location: string | null | undefined): string | null {
   const country = zonesOfCountry(parts.at(-1) ?? '');
   /** The time zone of a place. If several places have the same name, the country decides. */
   const find = (zones: ReadonlyMap<string, string>, place: string) => {
+    // "Kassel, DE" is in Germany, unless the user's own customers may be in Delaware.
+    if (place === 'de' && zones === US_STATE_ZONES && !isInAmerica()) return undefined;
     const zone = zones.get(place);
     return zone && (!country || country.includes(canonicalZone(zone))) ? zone : undefined;
   };
@@ -80,6 +82,8 @@ export function inferZone(location: string | null | undefined): string | null {
   }
   return null;
 }
+
+const isInAmerica = () => new Intl.DateTimeFormat().resolvedOptions().timeZone.startsWith('America/');
 
 const REGIONS = [US_STATE_ZONES, PROVINCE_ZONES, COUNTRY_ZONES];
 

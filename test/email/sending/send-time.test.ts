@@ -39,9 +39,21 @@ test.each([
   ['Canada', null],
   ['Remote', null],
   ['東京', null],
+  ['München, DE', 'Europe/Berlin'],
+  ['Linz, AT', 'Europe/Vienna'],
+  ['Santiago de Compostela, España', 'Europe/Madrid'],
+  ['Genève, Suisse', 'Europe/Zurich'],
   [null, null],
 ])('%s is in the time zone %s', (location, zone) => {
   expect(inferZone(location)).toBe(zone);
+});
+
+test.each([
+  ['Europe/Vienna', 'Europe/Berlin'],
+  ['America/Chicago', 'America/New_York'],
+])('for a user in %s, "DE" is in %s', (TZ, zone) => {
+  vi.stubEnv('TZ', TZ);
+  expect(inferZone('Dover, DE')).toBe(zone);
 });
 
 const inNewYork = (day: number, hour: number, minute = 0, month = 3) =>
