@@ -136,6 +136,12 @@ test('if no address can be guessed, no colleague is written to instead', async (
   expect(emails.listQueue('a')).toEqual([]);
 });
 
+test('whoever the list names beside a shared inbox is its reader', async () => {
+  const { work, prompts } = listOf([{ ...BO, contactEmail: 'info@pots.example' }]);
+  await workOnNextRow(work);
+  expect(prompts('write')[0]).toContain('Who reads it: Bo Li');
+});
+
 test('a name in another alphabet may be greeted as it is written in the address', async () => {
   const { work, answers, outcomes } = listOf([
     { ...BO, contactName: 'Иван Петров', contactEmail: 'ivan@pots.example' },

@@ -1,7 +1,6 @@
 // Converts a row of the user's list into the form in which the agent knows people.
 
 import { isFreeMailDomain, normDomain, type StoredListRow } from '../../../email/email.ts';
-import { isRoleAddress } from '../addresses.ts';
 import type { ProspectCandidate } from '../candidate.ts';
 import { withoutThreats } from '../dossier.ts';
 import { ownSite } from '../sources/sources.ts';
@@ -57,8 +56,8 @@ export function candidateOf(row: StoredListRow, domain: string | null): Prospect
     sourceUrl: profile ?? null,
     location: row.location,
     evidence: signals && `From your list:\n${signals}`,
-    // A shared inbox is not this person's own address.
-    knownEmail: name && email && !isRoleAddress(email) ? email : null,
+    // Small businesses have no address but info@, and the list says who reads it.
+    knownEmail: name && email,
     research: { signals: row.signals ?? undefined, linkedinUrl: profile },
   };
 }

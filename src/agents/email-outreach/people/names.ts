@@ -1,6 +1,7 @@
 // Recognises people's names in pages and search results.
 
-const FORM = /^\p{Lu}[\p{L}'’.-]+ \p{Lu}[\p{L}'’. -]+$/u;
+/** Other small words, as in "Café de Paris" and "Trattoria da Mario", also occur in names of businesses. */
+const FORM = /^\p{Lu}[\p{L}'’.-]+(?: (?:van|von|der|den|ter|dos)){0,2} \p{Lu}[\p{L}'’. -]+$/u;
 
 /** Words that pages also write with a capital letter. Two words with one of these are not a name. */
 const NO_NAMES = new Set(
