@@ -268,13 +268,17 @@ test('addresses are added to the suppression list and removed from it', async ()
   );
 
   // Addresses that are only typed are not on the list yet.
-  await main.page.type(field, 'Bea Ott <bea@example.org>, root@localhost, cem@example.org; Dora');
+  await main.page.type(field, 'Bea Ott <bea＠example.org>、root@localhost, cem@example.org; Dora');
   await main.click('#email-suppression-modal .modal-close-btn');
   await main.reads('.question p', 'What you typed is not on the list yet. Close without adding it?');
   await main.page.keyboard.press('Escape');
   await main.click('#email-suppression-add');
   const added = await main.called('addEmailSuppression', 4);
-  expect(added.at(-1)).toEqual({ email: 'cem@example.org' });
+  expect(added.map(({ email }) => email).slice(1)).toEqual([
+    'bea@example.org',
+    'root@localhost',
+    'cem@example.org',
+  ]);
   await main.page.waitForFunction(
     (place) => (document.querySelector(place) as HTMLInputElement).value === 'Dora\nroot@localhost',
     {},

@@ -111,10 +111,12 @@ const email: PeopleList<SuppressedEmail> = {
   },
   read: async () => readable(await answerTo(tarvo.listEmailSuppression())),
   async add(input) {
-    const lines = input.split(/[\n,;]/).map((line) => line.trim());
+    // East Asian keyboards write "＠" and "、".
+    const text = input.normalize('NFKC').replaceAll('、', ',');
+    const lines = text.split(/[\n,;]/).map((line) => line.trim());
     const invalid = lines.filter((line) => line && line.search(ADDRESSES) < 0);
     let isAnyAdded = false;
-    for (const address of input.match(ADDRESSES) ?? []) {
+    for (const address of text.match(ADDRESSES) ?? []) {
       const answer = await answerTo(tarvo.addEmailSuppression({ email: address }));
       if (answer.ok) isAnyAdded = true;
       else if (answer.code === 'invalid') invalid.push(address);
