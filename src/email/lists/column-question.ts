@@ -79,7 +79,9 @@ export function unknownColumns({ headers, rows }: Rows, mapping: ColumnMapping):
   const known = new Set<unknown>(Object.values(mapping).flat());
   return [...headers.keys()].filter(
     (column) =>
-      !known.has(column) && !isAboutConsent(headers[column]) && rows.some((row) => cellText(row[column])),
+      !known.has(column) &&
+      !isAboutConsent(headers[column]) &&
+      rows.some((row) => row[column] && cellText(row[column])),
   );
 }
 

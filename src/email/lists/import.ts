@@ -198,13 +198,13 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
   };
 }
 
-/** The first rows, and for each column that is empty there the first one in which it is filled. */
+/** The first rows, and one with the first cells of the columns that are empty there. */
 function tellingRows({ headers, rows }: Rows): string[][] {
   const first = rows.slice(0, SAMPLE_ROWS);
   const others = headers.map((_, column) =>
-    first.some((row) => row[column]) ? undefined : rows.find((row) => row[column]),
+    first.some((row) => row[column]) ? '' : (rows.find((row) => row[column])?.[column] ?? ''),
   );
-  return [...first, ...new Set(others.filter((row) => row !== undefined))];
+  return others.some(Boolean) ? [...first, others] : first;
 }
 
 const textOf = (text: ImportedCampaign['name'] | null) => text?.trim() || null;

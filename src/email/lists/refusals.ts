@@ -41,7 +41,7 @@ const STAYS = /^(?:never|none|allow|subscribed)$/;
 
 const GONE = new RegExp(
   `^${oneOf(`unsubscribed?|opt(?:ed)? ?out|(?:hard )?bounced?|cleaned|complained|(?:spam )?complaint|suppressed|
-  black ?listed|block ?listed|do not (?:contact|email|allow)|no consent|revoked|withdrawn|
+  black ?listed|block ?listed|do not (?:contact|email|mail|allow)|no consent|revoked|withdrawn|
   abgemeldet|ausgetragen|gesperrt|widerrufen`)}$`,
 );
 
