@@ -7,7 +7,9 @@ import type { Subject } from '../engine/engine.ts';
 import {
   type GithubSettings,
   hasRepository,
+  nextChange,
   recentChanges,
+  recordCommit,
   researchTopic,
   type SubjectState,
   type WebResearch,
@@ -28,7 +30,6 @@ const FALLBACK_TOPICS = [
 /** What earlier versions stored as the topic of a text that another program wrote without naming one. */
 const EARLIER_NO_TOPIC = 'MCP-authored draft';
 const RESEARCH_TIMEOUT_MS = 22_000;
-const REMEMBERED_COMMITS = 200;
 
 export interface Found {
   subject: Subject;
@@ -48,24 +49,23 @@ export interface SubjectServices {
 export function createSubjects({ logCalendar }: Host, services: SubjectServices) {
   const { research, browser } = services;
 
-  /** Undefined if every recent change has its post. */
-  async function nextCommit({ module, work }: Author): Promise<Found | undefined> {
-    const { postedCommitShas: known = [] } = stateOf({ module, work });
-    const changes = await recentChanges(work.config as GithubSettings);
-    const next = changes.find(({ sha }) => !known.includes(sha));
+  /** Undefined if no recent change needs a post. */
+  async function nextCommit({ module, work, agent }: Author, alsoOld: boolean): Promise<Found | undefined> {
+    const record = (sha: string) => {
+      const state = module?.loadState(work.stateFile);
+      if (!state) return;
+      recordCommit(state as SubjectState, sha);
+      module?.saveState(work.stateFile, state);
+    };
+    const next = await nextChange(work.config as GithubSettings, stateOf({ module, work }), {
+      alsoOld,
+      mayTell: work.mayTell,
+      keepQuiet: record,
+      say: (message) => logCalendar(message, agent.id),
+    });
     if (!next) return undefined;
     const { sha, topic } = next;
-    return {
-      subject: next,
-      context: { topic, commitSha: sha },
-      used() {
-        const state = module?.loadState(work.stateFile);
-        if (!state) return;
-        const { postedCommitShas = [] } = state as SubjectState;
-        const posted = [...postedCommitShas, sha].slice(-REMEMBERED_COMMITS);
-        module?.saveState(work.stateFile, Object.assign(state, { postedCommitShas: posted }));
-      },
-    };
+    return { subject: next, context: { topic, commitSha: sha }, used: () => record(sha) };
   }
 
   /** Undefined when nothing was found in time: a post needs no article. A rewritten post keeps its own. */
@@ -142,7 +142,11 @@ export function createSubjects({ logCalendar }: Host, services: SubjectServices)
     async next(author: Author, { isBatch }: { isBatch: boolean }): Promise<Found | undefined> {
       const { commits } = author.module?.posts ?? {};
       const writesOfCommits = commits === 'always' || (isBatch && commits === 'batches');
-      if (writesOfCommits && hasRepository(author.work.config as GithubSettings)) return nextCommit(author);
+      if (writesOfCommits && hasRepository(author.work.config as GithubSettings)) {
+        const found = await nextCommit(author, isBatch);
+        // Who asks for several drafts of such an agent wants them to be about the software.
+        if (found || isBatch) return found;
+      }
       const topics = topicsOf(author);
       const topic = topics[Math.floor(Math.random() * topics.length)];
       // The user is waiting for a batch of drafts, so research is left out.

@@ -101,6 +101,7 @@ const DECIDED_ELSEWHERE: ReadonlySet<string> = new Set([
   'automationRevision',
   'schedulerOn',
   'nextRunAt',
+  'githubSince',
   // These two are set together with the companion agent (see `companions/x-reply.ts`).
   'engageBeforeMessaging',
   'linkedTwitterReplyAgentId',

@@ -6,6 +6,7 @@ import {
   type CompanyWriter,
   clearLearning,
   customerOf,
+  linkedSince,
   refreshIcpInBackground,
 } from '../generation/generation.ts';
 import {
@@ -84,6 +85,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     if (lateRefusal) return lateRefusal;
     const rule = recurringRule(latest);
     if (hasNewCadence && rule) changes.automationSchedule = withFrequency(rule, minutes);
+    Object.assign(changes, linkedSince(latest, { ...latest, ...changes } as Agent));
     const agent = changeAgent(store, agentId, () => ({ ...voice.changes, ...changes })) as Agent;
 
     if (hasNewCustomer && customerOf(agent).icpDescription.length >= MIN_ICP) {

@@ -1,6 +1,6 @@
 // What the set-up of an agent stores: a draft while the user goes through the steps, and the finished agent.
 
-import { clearLearning } from '../generation/generation.ts';
+import { clearLearning, linkedSince } from '../generation/generation.ts';
 import {
   type Agent,
   type Handlers,
@@ -39,6 +39,7 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
     // The page sends only the changed fields. For an agent that was deleted in the meantime, they are not
     // enough to create it again.
     if (!agent.platform) throw new Error('This agent does not exist any more.');
+    Object.assign(agent, linkedSince(stored, agent));
     return { agents, stored, agent };
   }
 

@@ -48,7 +48,8 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
       memoryFile: store.getMemoryFile(agentId),
       persona,
       config,
-      readFirst: (text) => services.firstReader(text, { own: ownTexts({ persona, config }), config }),
+      readFirst: (text) => services.firstReader.read(text, { own: ownTexts({ persona, config }), config }),
+      mayTell: (changes) => services.firstReader.mayTell(changes, config),
       emit: emit ?? tell(agent),
       keepForReview: (draft) => services.keepForReview(agent, draft),
     };

@@ -4,8 +4,9 @@
 import { excerpt } from '../shared/shared.ts';
 import type { ChatMessage, LlmCallConfig } from './llm/call.ts';
 import type { LlmChat } from './llm/llm.ts';
-import { verdictIn } from './prompts/answers.ts';
+import { verdictsIn } from './prompts/answers.ts';
 import { earlierTexts, material } from './prompts/material.ts';
+import { mayTell } from './public-changes.ts';
 import { callsElsewhere } from './screens/elsewhere.ts';
 
 /** What the model can object to, and how this is shown to the user after "because it". */
@@ -31,7 +32,7 @@ const OBJECTIONS = {
     says: 'gives advice on health or savings, or speaks of politics',
   },
   INTERNAL: {
-    asks: 'it gives away what a company keeps to itself: that strangers can or could get at data or accounts in its own product, what one of its customers pays or has asked for, a key or a password, or something that is not out yet.',
+    asks: 'it gives away what a company keeps to itself: that strangers can or could get at data or accounts in its own product, what a customer whom it names pays or has asked for, a key or a password, or something that is not out yet.',
     says: 'gives away something internal',
   },
 };
@@ -45,8 +46,12 @@ const OWN_CHARS = 600;
 /** Shorter phrases of the author can occur in any text by chance. */
 const MIN_CHARS = 10;
 
-/** Returns the objection to a text, such as "promises something"; empty when it may be published. */
-export type FirstReader = (text: string, author: Author) => Promise<string>;
+export interface FirstReader {
+  /** Returns the objection to a text, such as "promises something"; empty when it may be published. */
+  read(text: string, author: Author): Promise<string>;
+  /** For each change of the user's software, whether the public may hear of it. Undefined: the model did not say. */
+  mayTell(changes: string[], config: LlmCallConfig): Promise<(boolean | undefined)[]>;
+}
 
 interface Author {
   /** Texts that the author has published themselves. Repeating them is fine. */
@@ -56,15 +61,18 @@ interface Author {
 }
 
 export function createFirstReader(chat: LlmChat): FirstReader {
-  return async (text, { own, config }) => {
-    const phrases = own.map((one) => one.trim()).filter((one) => one.length >= MIN_CHARS);
-    if (callsElsewhere(phrases.reduce((rest, phrase) => rest.replaceAll(phrase, ' '), text)))
-      return ELSEWHERE;
-    // Without an answer, the text waits for the user's approval, so nothing is lost.
-    const answer = await chat(question(text, phrases), config).catch(() => '');
-    const word = verdictIn(answer, WORDS);
-    if (word === READY) return '';
-    return word ? OBJECTIONS[word as keyof typeof OBJECTIONS].says : UNCLEAR;
+  return {
+    async read(text, { own, config }) {
+      const phrases = own.map((one) => one.trim()).filter((one) => one.length >= MIN_CHARS);
+      if (callsElsewhere(phrases.reduce((rest, phrase) => rest.replaceAll(phrase, ' '), text)))
+        return ELSEWHERE;
+      // Without an answer, the text waits for the user's approval, so nothing is lost.
+      const answer = await chat(question(text, phrases), config).catch(() => '');
+      const [word, ...others] = verdictsIn(answer, WORDS);
+      if (!word || others.length > 0) return UNCLEAR;
+      return word === READY ? '' : OBJECTIONS[word as keyof typeof OBJECTIONS].says;
+    },
+    mayTell: (changes, config) => mayTell(chat, changes, config),
   };
 }
 

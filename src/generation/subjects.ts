@@ -3,6 +3,7 @@
 
 import type { BrowserHandle } from '../browser/browser.ts';
 import type { ResearchSource } from '../shared/shared.ts';
+import type { Commit } from './github/commit.ts';
 import { formatSingleCommit, type GithubSettings, getRecentCommits } from './github/github.ts';
 import {
   isSafeQuery,
@@ -12,7 +13,9 @@ import {
 } from './research/research.ts';
 
 const RECENT_COMMITS = 10;
+const REMEMBERED_COMMITS = 200;
 const RECENT_TITLES = 5;
+const MAX_UNCLEAR = 2;
 
 export interface SubjectState {
   postedCommitShas?: string[];
@@ -20,12 +23,16 @@ export interface SubjectState {
   recentResearchTitles?: string[];
 }
 
-export interface CommitSubject {
-  sha: string;
-  message: string;
+export interface CommitSubject extends Pick<Commit, 'sha' | 'message' | 'at'> {
   topic: string;
   /** The changes in the form for the prompt. */
   changes: string;
+}
+
+/** Records that a change has its post, or gets none. */
+export function recordCommit(state: SubjectState, sha: string): void {
+  const known = state.postedCommitShas ?? [];
+  if (!known.includes(sha)) state.postedCommitShas = [...known, sha].slice(-REMEMBERED_COMMITS);
 }
 
 /** The latest changes, oldest first. Throws when the repository cannot be read. */
@@ -36,6 +43,42 @@ export async function recentChanges(settings: GithubSettings): Promise<CommitSub
     topic: `commit: ${commit.message.slice(0, 40)}`,
     changes: formatSingleCommit(commit),
   }));
+}
+
+/**
+ * The oldest recent change that still needs a post, and that the public may hear of. Throws when the repository
+ * cannot be read.
+ */
+export async function nextChange(
+  settings: GithubSettings,
+  { postedCommitShas = [] }: SubjectState,
+  options: {
+    /** Also changes from before the repository was linked. */
+    alsoOld?: boolean;
+    mayTell(changes: string[]): Promise<(boolean | undefined)[]>;
+    /** Called for a change that gets no post. Record it, so that the model is not asked again. */
+    keepQuiet(sha: string): void;
+    say(message: string): void;
+  },
+): Promise<CommitSubject | undefined> {
+  const since = options.alsoOld ? 0 : (settings.githubSince ?? 0);
+  let unclear = 0;
+  for (const change of await recentChanges(settings)) {
+    const { sha, message, at = Infinity } = change;
+    if (at < since || postedCommitShas.includes(sha)) continue;
+    const [isPublic] = await options.mayTell([change.changes]);
+    if (isPublic) return change;
+    const named = `"${message.slice(0, 50)}"`;
+    if (isPublic === false) {
+      options.say(`GitHub: ${named} is not for the public, so it gets no post.`);
+      options.keepQuiet(sha);
+      continue;
+    }
+    options.say(`GitHub: ${named} waits, since the model did not say whether the public may hear of it.`);
+    // The cause is probably the model and not the change.
+    if (++unclear === MAX_UNCLEAR) break;
+  }
+  return undefined;
 }
 
 export interface TopicResearch {

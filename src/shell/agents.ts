@@ -1,6 +1,7 @@
 // Requests about agents as a whole: list, copy and delete them, and resume automation that was paused for
 // this session.
 
+import { linkedSince } from '../generation/generation.ts';
 import { type Agent, type Handlers, messageOf, todayKey, tryOrLog } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Automation, LiveAgents } from './automation.ts';
@@ -64,6 +65,7 @@ export function agentRequests(
         preRateLimitFreqMinutes: undefined,
         automationRevision: now,
       };
+      Object.assign(copy, linkedSince(undefined, copy));
       store.saveAgents([...agents, copy]);
       host.broadcastCalendarUpdate({ agentsChanged: true });
       return { ok: true, agentId: copy.id, agent: copy };

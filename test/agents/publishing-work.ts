@@ -21,7 +21,7 @@ export function publishingWork(
   agent: Agent,
   { module, book, stateFile }: { module: unknown; book: AccountBook; stateFile: string },
   options: GateOptions = {},
-): Pick<Work, 'platform' | 'ownAccount' | 'book' | 'gate' | 'readFirst'> {
+): Pick<Work, 'platform' | 'ownAccount' | 'book' | 'gate' | 'readFirst' | 'mayTell'> {
   const store = {
     loadAgents: () => [agent],
     getStateFile: () => stateFile,
@@ -45,6 +45,7 @@ export function publishingWork(
     ownAccount: accountOf(agent),
     book,
     gate: openGate(agent, options),
-    readFirst: (text) => firstReader(text, { own: [], config: {} }),
+    readFirst: (text) => firstReader.read(text, { own: [], config: {} }),
+    mayTell: (changes) => firstReader.mayTell(changes, {}),
   };
 }

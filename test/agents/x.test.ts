@@ -314,12 +314,16 @@ test('posts take the topics in turn, within the daily limit and with enough dist
   expect(agent.lines()).toContain('Daily limit reached (2/2 posts).');
 });
 
-test('each change of the software gets one post, the oldest first, and then the topics follow', async () => {
-  const githubRepoPath = createRepository(temporaryFolder(), 'Wire up payments', 'Fix a typo');
+test('each new change that the public may hear of gets one post, the oldest first, and then the topics follow', async () => {
+  const leak = 'Close share links\n\nAnybody could open them. Do not announce.';
+  const steps = ['Initial import', 'Wire up payments', leak, 'Fix a typo'];
+  const githubRepoPath = createRepository(temporaryFolder(), ...steps);
   const agent = xAgent(setup, {
     platform: 'github-twitter',
     githubEnabled: true,
     githubRepoPath,
+    // Right after the first commit.
+    githubSince: 1_700_000_003_500,
     topics: ['invoices'],
   });
   for (let turn = 0; turn < 3; turn++) {
@@ -336,6 +340,7 @@ test('each change of the software gets one post, the oldest first, and then the 
     { type: 'post', topic: 'invoices' },
   ]);
   expect(written()).toHaveLength(3);
+  expect(agent.prompts('post').join()).not.toMatch(/Initial import|share links/);
 });
 
 test('if X refuses the approved post about a change, no second one is written while it waits', async () => {

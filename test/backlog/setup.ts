@@ -111,13 +111,13 @@ function moduleOn(site: Site): AgentModule {
 }
 
 /** An agent that writes posts. The test decides how good they are. */
-function posterOn(site: Site): AgentModule {
+function posterOn(site: Site, commits: 'always' | 'batches'): AgentModule {
   return {
     ...moduleOn(site),
     settings: (agent) => ({ config: agent as never }),
     answers: undefined,
     posts: {
-      commits: 'batches',
+      commits,
       async write(_work, { topic, changes, research }, versions) {
         const text = [site.write(), changes ?? topic, research?.url].filter(Boolean).join(' ');
         return Array.from({ length: versions }, (_, index) => `${text} (${index + 1})`);
@@ -161,7 +161,8 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
   const activity = { beginRun() {}, finishRun() {}, persistAgentActivity: vi.fn() };
   const modules = {
     'reddit-reply': moduleOn(site),
-    'linkedin-post': posterOn(site),
+    'linkedin-post': posterOn(site, 'batches'),
+    'twitter-post': posterOn(site, 'always'),
     ...others,
   } as AgentModules;
   const research: WebResearch = {

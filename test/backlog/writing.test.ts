@@ -118,6 +118,17 @@ test('posts in a batch have several versions, and each change of the software ge
   expect(await ask('generate-backlog', { agentId: 'p', count: 5 })).toMatchObject({ generatedCount: 0 });
 });
 
+test('a run without a new change of the software is about a topic', async () => {
+  const githubRepoPath = createRepository(temporaryFolder(), 'Add login');
+  const github = { githubEnabled: true, githubRepoPath, githubSince: Date.now() };
+  const agent = poster({ ...github, platform: 'twitter-post', topics: ['Pots'], approvalMode: 'manual' });
+  const { engine, store, ask } = backlogOf([agent]);
+  await engine.enqueueAgentRun('p', { force: true });
+  expect(store.loadPendingBacklog().p).toMatchObject([{ context: { topic: 'Pots' } }]);
+  // Who asks for drafts also gets them about earlier changes.
+  expect(await ask('generate-backlog', { agentId: 'p', count: 5 })).toMatchObject({ generatedCount: 1 });
+});
+
 test('a post in a run is about a topic and the news that were found on it', async () => {
   const agent = poster({ topics: ['Pots'], webResearchEnabled: true, approvalMode: 'manual' });
   const { engine, store, lines } = backlogOf([agent]);

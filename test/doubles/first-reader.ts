@@ -1,11 +1,18 @@
-// A stand-in for the model in the review of finished texts. It refuses the bad ones in `finished-texts.ts`,
-// and accepts everything else.
+// A stand-in for the model that decides what the public may read. It refuses the bad texts in
+// `finished-texts.ts` and commits that ask for silence, and accepts everything else.
 
 import { createFirstReader, type FirstReader } from '../../src/generation/generation.ts';
 import { FINISHED_TEXTS } from './finished-texts.ts';
 
 /** Undefined when the prompt is about something else. */
 export function answerFirstReader(prompt: string): string | undefined {
+  const changes = /\nThe changes, [\s\S]*\n\nWhich word is true of each change\?/.exec(`\n${prompt}`)?.[0];
+  if (changes) {
+    const notes = changes.split(/^\d+\. (?=Commit: |New release)/m).slice(1);
+    return notes
+      .map((note, n) => `${n + 1}: ${/do not announce/i.test(note) ? 'SILENT' : 'PUBLIC'}`)
+      .join('\n');
+  }
   const text = /\nThe finished text:\n([\s\S]*)\nWhich word is true of the finished text\?/.exec(
     `\n${prompt}`,
   )?.[1];

@@ -8,8 +8,9 @@ import {
   type GithubSettings,
   getRecentCommits,
   githubCheckForPost,
+  linkedSince,
 } from '../../src/generation/generation.ts';
-import type { PayloadOf } from '../../src/shared/shared.ts';
+import type { Agent, PayloadOf } from '../../src/shared/shared.ts';
 import { type GithubDouble, startGithub } from '../doubles/github.ts';
 import { createRepository } from '../doubles/repository.ts';
 import { temporaryFolder } from '../store/temporary.ts';
@@ -43,7 +44,8 @@ const verify = async (asked: Partial<PayloadOf<'github-verify-repo'>>) => {
 async function brief(settings: GithubSettings) {
   const lines: string[] = [];
   const log = (level: string, message: string) => lines.push(`${level}: ${message}`);
-  const text = await githubCheckForPost({ githubEnabled: true, ...settings }, log, github.url);
+  const tellAll = async (changes: string[]) => changes.map(() => true);
+  const text = await githubCheckForPost({ githubEnabled: true, ...settings }, log, tellAll, github.url);
   return { text, lines };
 }
 
@@ -177,6 +179,18 @@ test('if there is nothing new in the repository, the post is about a topic', asy
   const off = { text: null, lines: [] };
   expect(await brief({ githubEnabled: false, githubRepoPath: '/somewhere' })).toEqual(off);
   expect(await brief({ githubRepoPath: '' })).toEqual(off);
+});
+
+const linked = { onboardingComplete: true, githubEnabled: true, githubRepoPath: '/tool' } as Agent;
+
+test.each<[string, Agent | undefined, Agent, boolean]>([
+  ['an agent that is set up', { ...linked, onboardingComplete: false }, linked, true],
+  ['a set-up that goes on', undefined, { ...linked, onboardingComplete: false }, false],
+  ['another setting', linked, { ...linked, topics: ['pots'] }, false],
+  ['another folder', linked, { ...linked, githubRepoPath: '/other' }, true],
+  ['no repository any more', linked, { ...linked, githubEnabled: false }, false],
+])('%s decides from when on commits are news', (_, before, after, isNew) => {
+  expect(linkedSince(before, after, 7)).toEqual(isNew ? { githubSince: 7 } : {});
 });
 
 test('a single commit can name its release', () => {

@@ -29,11 +29,13 @@ export async function writeNextPost(
     /** What the site calls a post. */
     called: string;
     state: SubjectState;
+    /** Records a change of the user's software that gets no post. */
+    keepQuiet(sha: string): void;
     write(subject: Subject): Promise<string[]>;
   },
 ): Promise<NextPost> {
-  const { platform, called, state, write } = options;
-  const change = await nextCommit(work, state);
+  const { platform, called, state, keepQuiet, write } = options;
+  const change = await nextCommit(work, state, keepQuiet);
   const [news] = change ? await write(change) : [];
   if (change && news) return { text: news, subject: change, commit: change.sha };
   say(work, `Generating ${called} on: "${topic.slice(0, 60)}..."`);

@@ -10,13 +10,11 @@ import {
   type PublishResult,
   publishText,
 } from '../../engine/engine.ts';
-import type { SubjectState, WebResearch } from '../../generation/generation.ts';
+import { recordCommit, type SubjectState, type WebResearch } from '../../generation/generation.ts';
 import { type AgentState, normalizePlatform, type StateLogEntry, withoutEmpty } from '../../shared/shared.ts';
 import { type NextPost, recordResearch, writeNextPost } from './next-post.ts';
 import type { RepositoryConfig } from './subjects.ts';
 import { addToMemory, isDrafted, say } from './work.ts';
-
-const REMEMBERED_COMMITS = 200;
 
 /** What an agent remembers of such a post, so that the next one is about something else. */
 export const postMemory: Required<
@@ -24,10 +22,7 @@ export const postMemory: Required<
 > = {
   added: ({ context }) => withoutEmpty([context.researchSource?.url]),
   recordSent(state, { context: { commitSha, researchSource } }) {
-    const { postedCommitShas: known = [] } = state;
-    if (commitSha && !known.includes(commitSha)) {
-      state.postedCommitShas = [...known, commitSha].slice(-REMEMBERED_COMMITS);
-    }
+    if (commitSha) recordCommit(state, commitSha);
     recordResearch(state, researchSource);
   },
   undoSent(state, { context: { commitSha } }, work) {
@@ -64,7 +59,7 @@ export async function postInTurn<
 >(
   work: PageWork<Config> & Posting,
   module: Publishing<Config, State>,
-  options: Omit<Parameters<typeof writeNextPost>[2], 'state'> & {
+  options: Omit<Parameters<typeof writeNextPost>[2], 'state' | 'keepQuiet'> & {
     usualTopics: string[];
     /**
      * The field of the state that counts the turns. `threadPostCount` is the number of today's posts, and
@@ -80,7 +75,12 @@ export async function postInTurn<
   const state = module.loadState(stateFile);
   const topics = config.topics.length > 0 ? config.topics : usualTopics;
   const turn = (state[name] ?? 0) % topics.length;
-  const written = await writeNextPost(work, topics[turn], { ...writing, state });
+  const keepQuiet = (sha: string) => {
+    const now = module.loadState(stateFile);
+    recordCommit(now, sha);
+    module.saveState(stateFile, now);
+  };
+  const written = await writeNextPost(work, topics[turn], { ...writing, state, keepQuiet });
   const text = finish(written);
   if (!text) return false;
   const result = await publish(work, module, written, text);

@@ -5,7 +5,7 @@ import type { PageWork } from '../../engine/engine.ts';
 import {
   type CommitSubject,
   hasRepository,
-  recentChanges,
+  nextChange,
   researchTopic as research,
   type SubjectState,
   type WebResearch,
@@ -16,21 +16,25 @@ import { say } from './work.ts';
 /** Where the code of the user's software is. */
 export type RepositoryConfig = Pick<
   FeedConfig,
-  'githubEnabled' | 'githubSource' | 'githubRepoPath' | 'githubRepoUrl' | 'githubToken'
+  'githubEnabled' | 'githubSource' | 'githubRepoPath' | 'githubRepoUrl' | 'githubToken' | 'githubSince'
 >;
 
 /**
- * The oldest recent change without a post; undefined when the repository cannot be read, so that a topic is
- * used.
+ * The next change to write about; undefined when there is none, or when the repository cannot be read, so that
+ * a topic is used.
  */
 export async function nextCommit(
   work: PageWork<RepositoryConfig>,
-  { postedCommitShas = [] }: SubjectState,
+  state: SubjectState,
+  keepQuiet: (sha: string) => void,
 ): Promise<CommitSubject | undefined> {
   if (!hasRepository(work.config)) return undefined;
   try {
-    const changes = await recentChanges(work.config);
-    const next = changes.find(({ sha }) => !postedCommitShas.includes(sha));
+    const next = await nextChange(work.config, state, {
+      mayTell: work.mayTell,
+      keepQuiet,
+      say: (message) => say(work, message),
+    });
     if (next) say(work, `GitHub: next unposted commit ${next.sha} — "${next.message.slice(0, 50)}"`);
     return next;
   } catch (error) {

@@ -138,7 +138,7 @@ function aboutChanges(
     `- At most ${wanted} characters: count them, a longer post is rejected.`,
     '- First person: direct, confident, a little proud. A builder, not a press release. Dry wit is welcome.',
     '- Say what the work means for users, the product and the business. Never list commit messages.',
-    '- For what nobody sees (payments, logins, limits, security), name what users feel of it, as in "Wired up billing today, so upgrading takes one click and no e-mail to me."',
+    '- For what nobody sees (payments, logins, limits), name what users feel of it, as in "Wired up billing today, so upgrading takes one click and no e-mail to me."',
     '- For a feature lead with the outcome, not with the mechanism.',
     '- A chore, a build change or a typo has an angle too: what it unblocks, protects or makes possible.',
     '- Name the product exactly once, by the name in your bio, never by your own name or handle.',

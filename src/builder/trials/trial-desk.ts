@@ -269,7 +269,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
     async writePosts(kind, ob, { announce, otherwise }) {
       const work = desk.workFor(describe(kind, ob), { purpose: PURPOSE });
       const log = (level: LogLevel, msg: string) => sendLog({ level, msg, agentId: ob.agentId });
-      const changes = await githubCheckForPost(ob, log);
+      const changes = await githubCheckForPost(ob, log, work.mayTell);
       const topics = withoutEmpty(ob.topics);
       const topic = changes ? 'github' : topics[Math.floor(Math.random() * topics.length)] || otherwise;
       if (!changes) log('info', announce(`"${topic.slice(0, 60)}"...`));

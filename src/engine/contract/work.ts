@@ -41,6 +41,11 @@ export interface Work<Config = AnyConfig> {
    * something"), or an empty text.
    */
   readFirst(text: string): Promise<string>;
+  /**
+   * Lets the model decide which changes of the user's software the public may hear of. Undefined where it did
+   * not say.
+   */
+  mayTell(changes: string[]): Promise<(boolean | undefined)[]>;
   /** The book of everything that the user's accounts have sent, through any agent. */
   book: AccountBook;
   /** Must be asked before anything is sent. */

@@ -1,5 +1,7 @@
 // A commit in the user's software, as its author describes it.
 
+import type { Ms } from '../../shared/shared.ts';
+
 export interface Commit {
   /** The full hash. Agents store it to remember which commits they wrote about. */
   sha: string;
@@ -8,6 +10,8 @@ export interface Commit {
   /** The rest of the message, without signatures. Absent when nothing is left. */
   details?: string;
   author: string;
+  /** When it was committed. Missing if the source does not say. */
+  at?: Ms;
 }
 
 const TRAILER = /^[A-Z][\w-]+: .*$|^\(cherry picked from .*\)$/i;

@@ -11,12 +11,29 @@ import { remoteCommits, verifyRemote } from './remote.ts';
 /** Settings about a repository. Agents, runs and the set-up share them. */
 export type GithubSettings = Pick<
   Agent,
-  'githubEnabled' | 'githubSource' | 'githubRepoPath' | 'githubRepoUrl' | 'githubToken'
+  'githubEnabled' | 'githubSource' | 'githubRepoPath' | 'githubRepoUrl' | 'githubToken' | 'githubSince'
 >;
 
 /** Whether the user wants posts about a repository and has entered one. */
 export function hasRepository({ githubEnabled, githubRepoPath, githubRepoUrl }: GithubSettings): boolean {
   return githubEnabled === true && Boolean(githubRepoPath || githubRepoUrl);
+}
+
+/** What to store when an agent is changed: the time, if it is linked to another repository now. */
+export function linkedSince(
+  before: Agent | undefined,
+  after: Agent,
+  now = Date.now(),
+): Pick<Agent, 'githubSince'> {
+  const linked = repositoryOf(after);
+  return linked && linked !== repositoryOf(before) ? { githubSince: now } : {};
+}
+
+/** Empty while the agent is being set up. */
+function repositoryOf(agent: Agent | undefined): string {
+  if (!agent?.onboardingComplete || !hasRepository(agent)) return '';
+  const { githubSource, githubRepoPath = '', githubRepoUrl = '' } = agent;
+  return githubSource === 'remote' ? githubRepoUrl : githubRepoPath;
 }
 
 const NEW_COMMITS = 10;
@@ -47,10 +64,14 @@ export function formatSingleCommit(
   return [tag && releaseLine(tag), `Commit: ${message}`, details].filter(Boolean).join('\n');
 }
 
-/** The latest commit as the topic of one post; null when there is none. Logs the result and never throws. */
+/**
+ * The latest commits that the public may hear of, as the topic of one post; null when there are none. Logs the
+ * result and never throws.
+ */
 export async function githubCheckForPost(
   settings: GithubSettings,
   log: (level: LogLevel, message: string) => void,
+  mayTell: (changes: string[]) => Promise<(boolean | undefined)[]>,
   apiUrl?: string,
 ): Promise<string | null> {
   if (!hasRepository(settings)) return null;
@@ -66,8 +87,17 @@ export async function githubCheckForPost(
     const release = commits.some(({ sha }) => sha === tag?.sha) ? tag : null;
     const found = `${commits.length} new commit${commits.length > 1 ? 's' : ''}`;
     log('info', `Found ${found}${release ? ` + release ${release.name}` : ''} — generating GitHub post`);
-    const messages = commits.slice(0, COMMITS_IN_BRIEF).map(({ message }) => formatSingleCommit({ message }));
-    return [release && releaseLine(release), ...messages].filter(Boolean).join('\n');
+    const latest = commits.slice(0, COMMITS_IN_BRIEF);
+    const lines = latest.map(({ message }) => formatSingleCommit({ message }));
+    const whole = latest.map((commit) => formatSingleCommit(commit));
+    if (release) {
+      lines.unshift(releaseLine(release));
+      whole.unshift(releaseLine(release));
+    }
+    const isPublic = await mayTell(whole);
+    const told = lines.filter((_, index) => isPublic[index]);
+    if (told.length === 0) log('info', 'None of them is for the public — generating topic post');
+    return told.join('\n') || null;
   } catch (error) {
     log('warn', `GitHub check failed: ${messageOf(error)} — generating topic post`);
     return null;

@@ -28,14 +28,14 @@ export async function verifyLocal(folder: string): Promise<AnswerOf<'github-veri
 export async function localCommits(folder: string, count: number): Promise<Commit[]> {
   if (!(await headOf(folder))) return [];
   // Without this option, signatures would add lines between the commits.
-  const format = ['--no-show-signature', '-z', '--format=%H%n%an%n%B'];
+  const format = ['--no-show-signature', '-z', '--format=%H%n%an%n%ct%n%B'];
   const answer = await git(folder, 'log', '--no-merges', `--max-count=${count}`, ...format);
   return answer
     .split('\0')
     .filter(Boolean)
     .map((commit) => {
-      const [sha, author, ...message] = commit.split('\n');
-      return { sha, author, ...messageParts(message.join('\n')) };
+      const [sha, author, seconds, ...message] = commit.split('\n');
+      return { sha, author, at: 1000 * Number(seconds), ...messageParts(message.join('\n')) };
     });
 }
 

@@ -12,7 +12,7 @@ type RefusalCode = 'bad_token' | 'forbidden' | 'private_no_token' | 'not_found_w
 
 interface ListedCommit {
   sha: string;
-  commit: { message: string; author: { name: string } | null };
+  commit: { message: string; author: { name: string } | null; committer?: { date: string } | null };
   parents: unknown[];
 }
 
@@ -48,10 +48,11 @@ export async function remoteCommits(
   return commits
     .filter(({ parents }) => parents.length < 2)
     .slice(0, count)
-    .map(({ sha, commit: { message, author } }) => ({
+    .map(({ sha, commit: { message, author, committer } }) => ({
       sha,
       ...messageParts(message),
       author: author?.name ?? '',
+      ...(committer && { at: Date.parse(committer.date) }),
     }));
 }
 

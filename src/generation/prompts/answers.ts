@@ -126,19 +126,16 @@ export function isRefusal(reply: string): boolean {
   return REFUSALS.some((pattern) => pattern.test(said));
 }
 
-/** From a "not" to the end of its clause: what the model says there is not its verdict. */
-const DENIED = /(?:\b(?:not|never|no)\b|n['’]t\b)[^.,;:!?\n]*?(?=\b(?:and|but|so)\b|[.,;:!?\n]|$)/gi;
+/** Questions, and from a "not" to the end of its clause: what the model says there is not its verdict. */
+const DENIED =
+  /[^.!?\n]+\?|(?:\b(?:not|never|no|none|nothing|neither|cannot|without)\b|n['’]t\b)[^.,;:!?\n]*?(?=\b(?:and|but|so)\b|[.,;:!?\n]|$)/gi;
 
-/**
- * The one of these words, all in capitals, with which the model has answered, alone or in a sentence. Undefined
- * if the answer names none or several of them.
- */
-export function verdictIn(answer: string, words: string[]): string | undefined {
+/** Which of these words, all in capitals, the model has answered with, alone or in a sentence. */
+export function verdictsIn(answer: string, words: string[]): string[] {
   const any = words.join('|');
   const first = new RegExp(`^\\W*(?:(?:final )?answer\\W+)?(?:${any})\\b`, 'i');
   const said = answer.replace(first, (word) => word.toUpperCase()).replace(DENIED, '');
-  const named = new Set(said.match(new RegExp(`\\b(?:${any})\\b`, 'g')));
-  return named.size === 1 ? [...named][0] : undefined;
+  return [...new Set(said.match(new RegExp(`\\b(?:${any})\\b`, 'g')))];
 }
 
 /** The answer without the code block that some models put around it. */

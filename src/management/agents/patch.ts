@@ -45,7 +45,7 @@ type Closed = Words<
   // the choice of the model's provider, and all keys
   | 'aiProvider apiKey githubToken fbAccessToken'
   // detected by the application itself
-  | 'loggedIn loginCheckedAt lastLoggedInAt loginStatusSource'
+  | 'loggedIn loginCheckedAt lastLoggedInAt loginStatusSource githubSince'
   // only for the user, in the window
   | 'learningMode replyTarget rootReplyMaxComments minPostAgeMinutes maxPostAgeDays inspirationUrls'
   | 'sourceCommenters sourceOriginalPosters maxInactiveDays minAccountAgeDays minCommentKarma'

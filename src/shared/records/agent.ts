@@ -139,6 +139,8 @@ export interface ResearchSettings {
   githubRepoPath?: string;
   githubRepoUrl?: string;
   githubToken?: string;
+  /** When the repository was linked. Only later commits are news. Missing for agents of earlier versions. */
+  githubSince?: Ms;
 }
 
 export type LinkedinSource = 'topics' | 'people' | 'connections';

@@ -3,7 +3,7 @@
 import type { OnboardingConfig } from '../records/records.ts';
 import { entries } from './common.ts';
 import type { Question } from './question.ts';
-import { choice, flag, notInRunConfig, text } from './setting.ts';
+import { choice, flag, notInRunConfig, number, text } from './setting.ts';
 
 /** A repository whose changes are the first choice of subject. */
 export const GITHUB = {
@@ -16,6 +16,7 @@ export const GITHUB = {
    */
   githubRepoUrl: text('', { clean: (typed) => typed.trim().replace(/^(https?:\/\/)[^/]*@/i, '$1') }),
   githubToken: text(),
+  githubSince: number(0),
 };
 
 const isLinked =
@@ -23,7 +24,7 @@ const isLinked =
   ({ githubEnabled, githubSource }: OnboardingConfig) =>
     githubEnabled === true && (!source || (githubSource || 'local') === source);
 
-export const GITHUB_QUESTIONS: Record<keyof typeof GITHUB, Question> = {
+export const GITHUB_QUESTIONS: Record<Exclude<keyof typeof GITHUB, 'githubSince'>, Question> = {
   githubEnabled: {
     step: 'targeting',
     id: 'ob-github-enabled',
