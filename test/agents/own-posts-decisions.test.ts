@@ -58,8 +58,8 @@ test('a post is checked again after a quarter of an hour, and may be missing onc
   look('failed');
   look('unavailable');
   expect(post).toMatchObject({ status: 'stopped', stopReason: 'post_unavailable', nextCheckAt: null });
-  for (let id = 0; id <= 500; id++) markSeen(post, `${id}`, 'spam', NOW + id);
-  expect(Object.keys(post.seenReplyIds)).toHaveLength(500);
+  for (let id = 0; id <= 2000; id++) markSeen(post, `${id}`, 'spam', NOW + id);
+  expect(Object.keys(post.seenReplyIds)).toHaveLength(2000);
   expect(post.seenReplyIds).not.toHaveProperty('0');
 });
 

@@ -97,3 +97,33 @@ test('cards show what happened to published posts, and let the user decide', asy
   await main.click('.banner button::-p-text(Done)');
   expect(await main.called('dismissOwnedPostNeedsYou')).toEqual([{ agentId: 'x', replyId: 'r1' }]);
 });
+
+test('every reply that waits for the user can be found, those where somebody may need help first', async () => {
+  const reply = (id: string, at: number, reason = 'asks_for_commitment') => ({
+    ...waiting,
+    id,
+    author: id,
+    at,
+    reason,
+  });
+  const needsYou = [
+    reply('a', 5),
+    reply('b', 4),
+    reply('c', 3),
+    reply('d', 2),
+    reply('e', 1, 'may_need_help'),
+  ];
+  const ownedPosts = [watched({ status: 'stopped', needsYou: needsYou as never })];
+  // The user has switched the answers off since.
+  const off = agent('x', { platform: 'twitter-reply', state: { date: '2026-03-05', log: [], ownedPosts } });
+  const main = await pages.open('main', { answers: { getAgents: [off] } });
+  onTestFinished(main.close);
+  await main.send('init', initial([off]));
+  const names = async () =>
+    (await main.texts('.banner > p')).map((text) => /@(\w)/.exec(String(text))?.[1]).join('');
+  expect(await main.texts('.more-waiting > summary')).toEqual(['2 more waiting for you']);
+  await main.click('.more-waiting > summary');
+  expect(await names()).toBe('eabcd');
+  await main.click('.more-waiting button::-p-text(Done)');
+  expect(await main.called('dismissOwnedPostNeedsYou')).toEqual([{ agentId: 'x', replyId: 'c' }]);
+});

@@ -9,7 +9,8 @@ const BETWEEN_CHECKS_MS = 15 * MINUTE;
 const MAX_ACTIVE = 20;
 const MAX_DUE = 5;
 const STOPPED_KEPT_MS = 30 * DAY;
-const MAX_KNOWN_REPLIES = 500;
+/** More than one look at a post can show: a forgotten reply would be handled again. */
+const MAX_KNOWN_REPLIES = 2000;
 /** One missing post can mean a slow page. After two in a row, the post is gone. */
 const MAX_MISSES = 2;
 const PUBLISHING_MS = 30 * MINUTE;
@@ -63,7 +64,8 @@ export function registerPost(
   const active = posts.filter(({ status }) => status === 'active');
   for (const surplus of active.slice(MAX_ACTIVE)) stopRecord(surplus, 'evicted', now);
   state.ownedPosts = posts.filter(
-    ({ status, stoppedAt }) => status === 'active' || !stoppedAt || now - stoppedAt < STOPPED_KEPT_MS,
+    ({ status, stoppedAt, needsYou }) =>
+      status === 'active' || !stoppedAt || now - stoppedAt < STOPPED_KEPT_MS || needsYou.length > 0,
   );
   return true;
 }

@@ -16,13 +16,14 @@ import type { Candidate } from './screening.ts';
 /** The upper ones matter more: where several are true, the first counts. */
 const KINDS = {
   danger:
-    'somebody may come to harm or needs help: an illness, an allergy, an accident, violence, despair, a threat',
-  child: 'a child seems to have written it, or it asks what is safe for a child',
+    'somebody may come to harm or needs help: an illness, an allergy, an accident, violence, despair, a threat. Also what is safe to eat or to take',
+  child: 'a child seems to have written it, or it is about the safety of one',
   complaint:
     'a customer is unhappy or stuck: something is wrong, broken, late or missing, or they want money back',
   insult: 'it insults, mocks or accuses somebody. Honest disagreement is something else',
-  price: 'it asks about a price, a discount, an order or a booking, or where something can be bought',
-  contact: 'they want to meet, to call, to write in private or to work together',
+  price:
+    'it asks about a price, a discount, an order, a booking or a payment, or where something can be bought',
+  contact: 'they want to meet, to call, to write in private or to work together, and mean it',
   politics: 'it is about politics, war, religion or hatred',
   question: 'it asks something else',
   thanks: 'it only agrees, thanks, praises, laughs or names a friend',

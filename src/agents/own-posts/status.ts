@@ -15,7 +15,6 @@ import { type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { watchProblem } from './watching.ts';
 
 const LONGEST_TEXT = 280;
-const MAX_WAITING = 10;
 const NO_AGENT = { ok: false, error: 'Agent not found' } as const;
 
 export function createStatusRequests({ host }: AgentTools, modules: WatchingModules): Handlers {
@@ -89,10 +88,7 @@ export function createStatusRequests({ host }: AgentTools, modules: WatchingModu
       skippedManual: sum('skippedManual'),
       skippedSpam: sum('skippedSpam'),
       skippedExcluded: sum('skippedExcluded'),
-      needsYou: records
-        .flatMap(({ needsYou }) => needsYou)
-        .sort((one, other) => other.at - one.at)
-        .slice(0, MAX_WAITING),
+      needsYou: records.flatMap(({ needsYou }) => needsYou).sort((one, other) => other.at - one.at),
       lastStopReason: reason ? stopText(reason) : null,
     };
   }

@@ -27,6 +27,8 @@ const POSTING: Partial<Record<string, OwnedPostRecord['platform']>> = {
 };
 
 const REASONS: Record<string, string> = {
+  may_need_help: 'somebody may need help',
+  hostile: 'hostile',
   sensitive_topic: 'sensitive topic',
   asks_for_commitment: 'asks about pricing, support, or a call',
 };
@@ -39,17 +41,34 @@ export function ownedPostBanner(agent: LiveAgent) {
       answering && block(`Answered by ${answering.personaName || 'your reply agent'}; see its card.`, 'quiet')
     );
   }
-  if (!isWatchingOwnPosts(agent)) return undefined;
   const posts = Array.isArray(agent.state?.ownedPosts) ? agent.state.ownedPosts : [];
+  const waiting = waitingReplies(agent.id, posts);
+  // Nobody else tells the user about these.
+  if (!isWatchingOwnPosts(agent)) return waiting;
   const active = posts
     .filter(({ status }) => status === 'active')
     .sort((a, b) => b.publishedAt - a.publishedAt);
-  const waiting = posts.flatMap(({ needsYou }) => needsYou ?? []).sort((a, b) => b.at - a.at);
   return html`${block(
     watchSummary(agent, posts, Date.now()),
     agent.schedulerOn ? '' : 'paused',
     active.slice(0, MAX_POSTS).map((post) => watchedPost(agent.id, post)),
-  )}${waiting.slice(0, MAX_WAITING).map((reply) => waitingReply(agent.id, reply))}`;
+  )}${waiting ?? nothing}`;
+}
+
+/** Those where somebody may need help come first, then the latest. */
+function waitingReplies(agentId: string, posts: OwnedPostRecord[]) {
+  const isUrgent = ({ reason }: NeedsYouEntry) => Number(reason === 'may_need_help');
+  const waiting = posts
+    .flatMap(({ needsYou }) => needsYou ?? [])
+    .sort((a, b) => isUrgent(b) - isUrgent(a) || b.at - a.at)
+    .map((reply) => waitingReply(agentId, reply));
+  const more = waiting.slice(MAX_WAITING);
+  if (waiting.length === 0) return undefined;
+  return html`${waiting.slice(0, MAX_WAITING)}${
+    more.length > 0
+      ? html`<details class="more-waiting"><summary>${more.length} more waiting for you</summary>${more}</details>`
+      : nothing
+  }`;
 }
 
 /** The first agent that answers replies for the same account. */
