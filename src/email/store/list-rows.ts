@@ -193,16 +193,16 @@ export function createListRows({ getDb }: Connection) {
       getDb().get<StoredListRow>('SELECT * FROM list_rows WHERE id = ? AND deleted_at IS NULL', id) ?? null,
 
     /** All rows as they were imported, in the order of the list. */
-    importedRows: (campaignId: string): { id: string; raw: Record<string, string> }[] =>
+    importedRows: (campaignId: string): { id: string; raw: Record<string, unknown> }[] =>
       getDb()
         .all<Pick<StoredListRow, 'id' | 'raw_json'>>(
           'SELECT id, raw_json FROM list_rows WHERE campaign_id = ? AND deleted_at IS NULL ORDER BY row_index',
           campaignId,
         )
-        .map(({ id, raw_json: text }) => ({ id, raw: parsed<Record<string, string>>(text) ?? {} })),
+        .map(({ id, raw_json: text }) => ({ id, raw: parsed<Record<string, unknown>>(text) ?? {} })),
 
     /** Leaves out people of a list who want no e-mails, and notes that the list has been searched for them. */
-    leaveOut(campaignId: string, refused: { id: string; reason: string }[], listMeta: ListMeta): void {
+    leaveOut(campaignId: string, refused: { id: string; reason: string }[]): void {
       const db = getDb();
       db.transaction(() => {
         for (const { id, reason } of refused) {
@@ -214,7 +214,10 @@ export function createListRows({ getDb }: Connection) {
             id,
           );
         }
-        db.run('UPDATE campaigns SET list_meta_json = ? WHERE id = ?', JSON.stringify(listMeta), campaignId);
+        db.run(
+          `UPDATE campaigns SET list_meta_json = json_remove(list_meta_json, '$.unreadHeaders') WHERE id = ?`,
+          campaignId,
+        );
       });
     },
 
