@@ -102,6 +102,7 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       );
       db.run(WITHDRAW, isoTime(), id);
       deleteListRows(db, id);
+      db.run(LOOK_AGAIN, isoTime());
     });
   }
 
@@ -280,6 +281,14 @@ const INSERT = `
     source, list_meta_json, context_snapshot_json, settings_json, launched_at, created_at, updated_at)
   VALUES (:id, :agentId, :name, :goal, :status, :template, :allowRecontact, :cooldown,
     :source, :listMeta, :snapshot, :settings, :now, :now, :now)`;
+
+/**
+ * People whom a list left out because another campaign was about to write to them: that may have been the deleted
+ * one. Repetitions within a file were never worked on.
+ */
+const LOOK_AGAIN = `
+  UPDATE list_rows SET status = 'pending', fail_reason = NULL, updated_at = ?
+  WHERE status = 'duplicate' AND processed_at IS NOT NULL AND deleted_at IS NULL`;
 
 const CHANGED = `
   name = coalesce(:name, name),

@@ -71,6 +71,19 @@ test('a row that is tried again keeps what was found until there is something be
   expect(store.getListRow(id)?.status).toBe('skipped');
 });
 
+test('whoever was left out because of another campaign gets their turn when one is deleted', () => {
+  const { store, campaignId, stored } = list([
+    {},
+    { status: 'duplicate', failReason: 'Twice in the file' },
+    {},
+  ]);
+  store.setListRowResult(stored[0].id, { status: 'duplicate', failReason: 'Another email waits' });
+  store.setListRowResult(stored[2].id, { status: 'drafted' });
+  store.deleteCampaign(campaignIn(store, 'Last year').campaignId);
+  const { rows } = store.listRowsPage(campaignId);
+  expect(rows.map(({ status }) => status)).toEqual(['pending', 'duplicate', 'drafted']);
+});
+
 test('long lists are read in pages, and requests of other programs cannot break this', () => {
   const { store, campaignId } = list([{}, {}, { status: 'failed', failReason: 'No name' }, {}, {}]);
   const page = (options: object) => {
