@@ -82,6 +82,12 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     );
   }
 
+  /** Asked after a failure: on a site in another language everything seems to be missing. */
+  async function assertReadable(agent: Agent, page: Page): Promise<void> {
+    const site = loginPlatform(agent.platform);
+    if (site) await assertLanguage(page, agent.platform, site);
+  }
+
   async function deliver(letter: Letter, options: DeliveryOptions): Promise<SendOutcome> {
     const { agent, message, messenger } = letter;
     const { id, draft: text } = message;
@@ -127,8 +133,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
       });
     } catch (error) {
       if (!undoSending) {
-        // On a site in another language everything seems to be missing.
-        if (site) await assertLanguage(page, agent.platform, site);
+        await assertReadable(agent, page);
         throw error;
       }
       if (error instanceof SendError && error.isRefused) {
@@ -140,7 +145,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     }
   }
 
-  return { refusal, obstacle, confirmLogin, deliver };
+  return { refusal, obstacle, confirmLogin, assertReadable, deliver };
 }
 
 /**

@@ -35,7 +35,7 @@ const BUSY = 'An agent is using the browser right now — try again in a moment.
 export interface OpenMessageServices extends UserSessions {
   outreach: Outreach;
   letters: Letters;
-  delivery: Pick<Delivery, 'refusal' | 'confirmLogin'>;
+  delivery: Pick<Delivery, 'refusal' | 'confirmLogin' | 'assertReadable'>;
   engine: Pick<Engine, 'isAtWork' | 'workFor'>;
   browser: Pick<
     AgentBrowser,
@@ -104,10 +104,11 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       const page = await browser.getPaintingAgentPage();
       host.showAgentBrowser(agent.id, who, { askedAt, userOn: 'agent' });
       await delivery.confirmLogin(agent, page);
-      const composer = await messenger.openComposer(
-        { ...engine.workFor(agent, { trigger: 'asked' }), page },
-        message,
-      );
+      const work = { ...engine.workFor(agent, { trigger: 'asked' }), page };
+      const composer = await messenger.openComposer(work, message).catch(async (error) => {
+        await delivery.assertReadable(agent, page);
+        throw error;
+      });
       browser.restAgentPage();
       await services.copyText(message.draft);
       host.trackEvent('dm_draft_opened', {

@@ -17,7 +17,7 @@ const LABELS = {
   'facebook.post-comment': /^post comment$/i,
   'facebook.send': /^(post comment|comment|post|send|reply)$/i,
 
-  'linkedin.start-post': /start a post/i,
+  'linkedin.start-post': /^start a post/i,
   'linkedin.post': /^post$/i,
   'linkedin.add-photo': /add a photo|add media/i,
   'linkedin.photo': /photo/i,
@@ -50,6 +50,30 @@ const LABELS = {
   'linkedin.activity': /^activity/i,
   'linkedin.experience': /^experience/i,
   'linkedin.current-company': /current company/i,
+
+  'reddit.user-menu': /user menu/i,
+
+  'threads.log-in': /^log in$/i,
+  'threads.profile': /^profile$/i,
+  /** The button that opens the field for a post. */
+  'threads.create': /^create$/i,
+  /** The button may show the number of replies. */
+  'threads.reply': /^(reply|comment)(\s+\d[\d.,]*\s*[km]?)?$/i,
+  'threads.replying-to': /\breplying to\b/i,
+  'threads.no-results': /\bno results\b/i,
+  'threads.retry': /^retry$/i,
+  'threads.failed': /something went wrong, please try again later\./i,
+  'threads.gone':
+    /^(this (post|content) isn.t available|this post is not available|sorry, this page isn.t available)[.!]?$/i,
+
+  'instagram.post': /^post$/i,
+  'instagram.pinned': /pinned/i,
+  'instagram.private': /this account is private/i,
+  'instagram.gone': /page isn.t available|user not found/i,
+  'instagram.message': /^message( @?[\w.]+)?$/i,
+  /** What a conversation shows beside its messages. */
+  'instagram.beside-messages':
+    /^(sent|seen|delivered|message|details|information|today|yesterday|active now)$/i,
 };
 
 export type Label = keyof typeof LABELS;

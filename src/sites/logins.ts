@@ -9,6 +9,7 @@ import { homeUrl as facebookHome } from './facebook/addresses.ts';
 import { LOGGED_OUT_PATHS as FACEBOOK } from './facebook/navigation.ts';
 import { readAccount as readInstagramAccount } from './instagram/account.ts';
 import { LOGGED_OUT_PATHS as INSTAGRAM, openHome as openInstagram } from './instagram/navigation.ts';
+import type { Label } from './labels.ts';
 import { isPerson, readAccount as readLinkedInAccount } from './linkedin/account.ts';
 import { feedUrl } from './linkedin/addresses.ts';
 import { LOGGED_OUT_PATHS as LINKEDIN, navigate as openLinkedIn } from './linkedin/navigation.ts';
@@ -90,7 +91,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     loginPage: 'https://www.linkedin.com/login',
     cookie: 'li_at',
     loggedOutPaths: LINKEDIN,
-    isLoggedInPage: (page) => readPage(page, hasControl, '^start a post'),
+    isLoggedInPage: (page) => readPage(page, hasControl, 'linkedin.start-post'),
     readAccount: readLinkedInAccount,
     findAccount: async (page) =>
       (await shownAfter((page) => openLinkedIn(page, feedUrl), readWholeLinkedInAccount)(page)) ??
@@ -104,8 +105,8 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     cookie: 'sessionid',
     loggedOutPaths: THREADS,
     isLoggedInPage: async (page) =>
-      (await readPage(page, (dom) => dom.find('svg[aria-label="Create"]') !== null)) &&
-      !(await readPage(page, hasControl, '^log in$')),
+      (await readPage(page, hasControl, 'threads.create')) &&
+      !(await readPage(page, hasControl, 'threads.log-in')),
     readAccount: readThreadsAccount,
     findAccount: shownAfter((page) => load(page, threadsHome, 'threads'), readThreadsAccount),
   },
@@ -115,16 +116,14 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     loginPage: 'https://www.reddit.com/login/',
     cookie: 'reddit_session',
     loggedOutPaths: ['/login'],
-    isLoggedInPage: (page) => readPage(page, hasControl, 'user menu'),
+    isLoggedInPage: (page) => readPage(page, hasControl, 'reddit.user-menu'),
     readAccount,
     findAccount,
   },
 };
 
-/** Whether the page has a visible button or link with this name. */
-function hasControl(dom: Dom, name: string): boolean {
-  const wanted = new RegExp(name, 'i');
-  return dom
-    .findAll('button, a[href], [role="button"]')
-    .some((control) => wanted.test(dom.labelOf(control)) && dom.isVisible(control));
-}
+/** Whether the page has a visible button, link or icon that says this. */
+const hasControl = (dom: Dom, label: Label): boolean =>
+  dom
+    .findAll('button, a[href], [role="button"], svg')
+    .some((control) => dom.says(control, label) === 'yes' && dom.isVisible(control));

@@ -4,11 +4,15 @@
 import { expect, test, vi } from 'vitest';
 import { type Agent, messageOf, platformFacts } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
+import { openInstagram } from '../sites/instagram-setup.ts';
 import { openLinkedIn } from '../sites/linkedin-setup.ts';
 import type { OpenSite } from '../sites/open-site.ts';
+import { openThreads } from '../sites/threads-setup.ts';
+import { instagramFinder } from './instagram-dm-setup.ts';
 import { linkedinFinder } from './linkedin-outreach-setup.ts';
 import { postAgent } from './linkedin-setup.ts';
 import { SITES } from './six-sites.ts';
+import { threadsAgent } from './threads-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -39,6 +43,23 @@ const CASES: [name: string, open: () => Promise<Case>][] = [
       const worker = postAgent(site);
       const item = { id: 'i', type: 'post', content: 'Ask for money first.', context: {} } as const;
       return { site, worker, publish: () => worker.publish(item), done: () => site.linkedin.by('ada') };
+    },
+  ],
+  [
+    'posts on Threads',
+    async () => {
+      const site = await openThreads();
+      const worker = threadsAgent(site, { platform: 'threads-post', topics: ['invoices'] });
+      const item = { id: 'i', type: 'post', content: 'Ask for money first.', context: {} } as const;
+      return { site, worker, publish: () => worker.publish(item), done: () => site.threads.by('ada') };
+    },
+  ],
+  [
+    'messages on Instagram',
+    async () => {
+      const site = await openInstagram();
+      const worker = instagramFinder(site);
+      return { site, worker, done: worker.drafts };
     },
   ],
   [

@@ -1,18 +1,19 @@
 // The agent works for one account only, since what it learns about people only applies to that account.
 
-import { instagram } from '../../sites/sites.ts';
+import { assertLanguage, instagram } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import type { InstagramDmWork } from './settings.ts';
 
 /** Whether that account is logged in; if not, the user is told why. */
 export async function isOwnAccount(
-  work: Pick<InstagramDmWork, 'page' | 'account' | 'emit'>,
+  work: Pick<InstagramDmWork, 'page' | 'platform' | 'account' | 'emit'>,
 ): Promise<boolean> {
   const { page, account } = work;
   if (!account) {
     say(work, "Add your Instagram handle in this agent's settings: it works for one account alone.", 'warn');
     return false;
   }
+  await assertLanguage(page, work.platform, 'instagram');
   const { ok, actual } = await instagram.verifyLoggedInHandle(page, account);
   if (!ok) {
     const reason = actual

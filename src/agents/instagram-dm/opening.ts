@@ -3,7 +3,7 @@
 
 import type { StoredMessage } from '../../outreach/outreach.ts';
 import { type InstagramDmConfig, tryOrLog } from '../../shared/shared.ts';
-import { instagram, SendError, showsMessage } from '../../sites/sites.ts';
+import { assertLanguage, instagram, SendError, showsMessage } from '../../sites/sites.ts';
 import { hasSecurityThreat } from '../common/common.ts';
 import { recordConversation } from './conversation.ts';
 import { type DraftRules, inboundRequestsLink, validDraft } from './draft-rules.ts';
@@ -59,6 +59,7 @@ export async function openForMessage(work: InstagramDmWork, message: StoredMessa
   // These pages are counted, but the limit never delays sending.
   openPages(work).take(2);
   await instagram.openPerson(page, handle);
+  await assertLanguage(page, work.platform, 'instagram');
   const { ok, actual } = await instagram.verifyLoggedInHandle(page, account);
   if (!ok) throw actual ? otherAccount(actual, account, byHand) : refuse('unknownAccount');
 

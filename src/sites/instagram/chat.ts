@@ -10,7 +10,6 @@ import { readSettled, waitForElement } from '../settled.ts';
 import { personAt, profileUrl } from './addresses.ts';
 import { type Bubble, type ConversationFacts, classifyConversationSnapshot } from './conversation.ts';
 import { isLoginPage, open } from './navigation.ts';
-import { GONE } from './profile.ts';
 
 /** Editors for messages, not for comments or searches. The one in the panel has no label at all. */
 const COMPOSERS = [
@@ -50,9 +49,12 @@ export async function openConversation(
   handle: string,
 ): Promise<{ conversation: InstagramConversation; chat: InstagramChat } | 'closed' | 'unread'> {
   if (!(await waitFor(() => clickMessage(page), { ms: BUTTON_MS, everyMs: 1000 }))) {
-    const shown = await readPage(page, (dom) => dom.textOf(dom.find('main')).toLowerCase());
+    const { shown, isGone } = await readPage(page, (dom) => {
+      const shown = dom.textOf(dom.find('main')).toLowerCase();
+      return { shown, isGone: dom.says(shown, 'instagram.gone') === 'yes' };
+    });
     if (shown.includes(normHandle(handle))) return 'closed';
-    if (GONE.test(shown)) throw personGone(`@${normHandle(handle)}`, 'Instagram');
+    if (isGone) throw personGone(`@${normHandle(handle)}`, 'Instagram');
     return 'unread';
   }
   const conversation = conversationWith(page, handle);
@@ -108,11 +110,7 @@ async function clickMessage(page: Page): Promise<boolean> {
 function messageControl(dom: Dom): HTMLElement | undefined {
   return dom
     .findAll('button, a, [role="button"]', dom.find('main') ?? document.body)
-    .find(
-      (control) =>
-        dom.isVisible(control) &&
-        (dom.textOf(control) === 'Message' || /^message\b/i.test(control.ariaLabel ?? '')),
-    );
+    .find((control) => dom.isVisible(control) && dom.says(control, 'instagram.message') === 'yes');
 }
 
 const findComposer = (dom: Dom, composers: string) => dom.findAll(composers).find(dom.isVisible);
@@ -158,12 +156,12 @@ function readPanel(dom: Dom, composers: string): Panel {
   };
   const EDITOR = 'textarea, [contenteditable="true"]';
   const BUBBLE = '[role="row"], li, div[dir="auto"]';
-  const LABEL = /^(sent|seen|delivered|message|details|information|today|yesterday|active now)$/i;
+  const isBeside = (text: string) => dom.says(text, 'instagram.beside-messages') === 'yes';
   const found = dom
     .findAll(BUBBLE, panel)
     .filter((one) => dom.isVisible(one) && !one.closest(EDITOR) && !dom.find(EDITOR, one))
     .map((one) => ({ text: dom.textOf(one), direction: sideOf(one), area: areaOf(one) }))
-    .filter(({ text, area }) => text && text.length <= 1600 && area > 20 && !LABEL.test(text));
+    .filter(({ text, area }) => text && text.length <= 1600 && area > 20 && !isBeside(text));
   // Leave out elements that contain only part of the text of a smaller element.
   const whole = found.filter(
     ({ text, area }) =>

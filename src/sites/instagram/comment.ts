@@ -146,7 +146,9 @@ function findSubmit(dom: Dom): HTMLElement | undefined {
     .findAll('div[role="button"], button, [type="submit"]')
     .find(
       (control) =>
-        dom.textOf(control) === 'Post' && control.ariaDisabled !== 'true' && !control.matches(':disabled'),
+        dom.says(control, 'instagram.post') === 'yes' &&
+        control.ariaDisabled !== 'true' &&
+        !control.matches(':disabled'),
     );
 }
 

@@ -16,8 +16,8 @@ export function readGrid(dom: Dom): GridPost[] {
     const id = /\/(?:p|reel)\/([^/?#]+)/.exec(link.pathname)?.[1];
     if (!id || posts.has(id)) continue;
     const around = link.closest('div')?.getAttribute('aria-label') ?? '';
-    const marks = [around, ...dom.findAll('[aria-label]', link).map(dom.labelOf)];
-    const pinned = marks.some((mark) => /pinned/i.test(mark));
+    const marks = [around, ...dom.findAll('[aria-label]', link)];
+    const pinned = marks.some((mark) => dom.says(mark, 'instagram.pinned') === 'yes');
     posts.set(id, { id, url: link.origin + link.pathname, pinned });
   }
   return [...posts.values()];

@@ -26,8 +26,6 @@ export interface InstagramProfile {
 }
 
 const GRID_MS = 8000;
-/** What the site shows in place of a profile that no longer exists. */
-export const GONE = /page isn.t available|user not found/i;
 
 /** The profile; undefined when it cannot be read, `login` when the site asks for a login. */
 export function readProfile(page: Page, handle: string): Promise<InstagramProfile | 'login' | undefined> {
@@ -35,7 +33,7 @@ export function readProfile(page: Page, handle: string): Promise<InstagramProfil
     await open(page, profileUrl(handle), 2500);
     if (isLoginPage(page)) return 'login';
     const read = async (): Promise<InstagramProfile> => {
-      const profile = describe(await readSettled(page, readFacts, GONE.source));
+      const profile = describe(await readSettled(page, readFacts));
       // People may write the same words in their bio, but then the page shows followers.
       const isGone = profile.isGone && profile.followers === null;
       return { ...profile, isGone, grid: await readSettled(page, readGrid) };
@@ -79,7 +77,7 @@ export function describe({ description, ...facts }: ProfileFacts): Omit<Instagra
   };
 }
 
-function readFacts(dom: Dom, gone: string): ProfileFacts {
+function readFacts(dom: Dom): ProfileFacts {
   const content = (selector: string) => dom.find(selector)?.getAttribute('content') ?? '';
   const text = dom.textOf(document.body).slice(0, 5000);
   const headings = dom.findAll('main h1, main h2').map(dom.textOf);
@@ -87,7 +85,7 @@ function readFacts(dom: Dom, gone: string): ProfileFacts {
     name: headings.find(Boolean) ?? '',
     description: content('meta[property="og:description"]') || content('meta[name="description"]'),
     avatarUrl: content('meta[property="og:image"]'),
-    isPrivate: /this account is private/i.test(text),
-    isGone: new RegExp(gone, 'i').test(text),
+    isPrivate: dom.says(text, 'instagram.private') === 'yes',
+    isGone: dom.says(text, 'instagram.gone') === 'yes',
   };
 }

@@ -9,7 +9,8 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
 }
 
 function readOwnProfile(dom: Dom): string {
-  const icons = dom.findAll('a[href^="/@"] svg[aria-label="Profile"]');
-  const link = icons[0]?.closest('a')?.getAttribute('href') ?? '';
+  const icons = dom.findAll('a[href^="/@"] svg[aria-label]');
+  const icon = icons.find((icon) => dom.says(icon, 'threads.profile') === 'yes');
+  const link = icon?.closest('a')?.getAttribute('href') ?? '';
   return /^\/@([\w.]+)\/?$/.exec(link)?.[1] ?? '';
 }

@@ -66,12 +66,10 @@ export function findReplyControl(page: Page, postUrl: string) {
 function readFailure(dom: Dom, posts: string): Failure | null {
   const lines = dom.linesOf(document.body).split('\n');
   const buttons = dom.findAll('button, [role="button"]');
-  const hasRetry = buttons.some((button) => dom.textOf(button) === 'Retry');
-  const isBroken = /something went wrong, please try again later\./i.test(lines.join(' '));
+  const hasRetry = buttons.some((button) => dom.says(button, 'threads.retry') === 'yes');
+  const isBroken = dom.says(lines.join(' '), 'threads.failed') === 'yes';
   if (hasRetry && isBroken) return 'error';
-  const gone =
-    /^(this (post|content) isn.t available|this post is not available|sorry, this page isn.t available)[.!]?$/i;
-  const count = (texts: string[]) => texts.filter((line) => gone.test(line.trim())).length;
+  const count = (texts: string[]) => texts.filter((line) => dom.says(line, 'threads.gone') === 'yes').length;
   // People can write the same words.
   const written = dom.findAll(posts).map(dom.linesOf).join('\n');
   return count(lines) > count(written.split('\n')) ? 'unavailable' : null;
@@ -79,13 +77,9 @@ function readFailure(dom: Dom, posts: string): Failure | null {
 
 function findControl(dom: Dom, wanted: string): HTMLElement | null {
   const named = '[aria-label], svg title, [role="button"], button';
-  const name = /^(reply|comment)(\s+\d[\d.,]*\s*[km]?)?$/i;
   const controls = new Set<HTMLElement>();
   for (const element of dom.findAll(named)) {
-    const words = [element.getAttribute('aria-label'), element.textContent].map((text) =>
-      (text ?? '').replace(/\s+/g, ' ').trim(),
-    );
-    if (!words.some((text) => name.test(text))) continue;
+    if (dom.says(element, 'threads.reply') !== 'yes') continue;
     const control = element.closest<HTMLElement>('[role="button"], button');
     const isOff = control?.closest(':disabled, [aria-disabled="true"], [inert], [aria-hidden="true"]');
     if (control && dom.isVisible(control) && !isOff && !control.closest('[role="dialog"]')) {

@@ -78,7 +78,7 @@ const scrollDown: Action<[], void> = { scrolls: true, run: () => scrollBy(0, 2 *
  * nothing.
  */
 function isDrawn(dom: Dom, links: string): boolean {
-  return dom.find(links) !== null || /\bno results\b/i.test(dom.textOf(document.body));
+  return dom.find(links) !== null || dom.says(document.body, 'threads.no-results') === 'yes';
 }
 
 function readPosts(dom: Dom, links: string): ThreadsPost[] {

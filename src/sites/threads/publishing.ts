@@ -6,7 +6,6 @@ import { type Editor, emptyEditor } from '../editor.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
-import { waitForElement } from '../settled.ts';
 import { homeUrl } from './addresses.ts';
 import { EDITORS, fillEditor, findActiveEditor, isTaken, pressPost, submitSomehow } from './composer.ts';
 import { isLoginPage, navigate } from './navigation.ts';
@@ -21,7 +20,7 @@ export async function openHome(page: Page): Promise<void> {
   await navigate(page, homeUrl, { timeout: 45_000 });
   await pause(3000);
   if (isLoginPage(page)) throw new SendError('Not logged in to Threads', 'login_required');
-  await waitForElement(page, 'svg[aria-label="Create"]', 20_000);
+  await waitFor(() => findElement(page, findCreate), { ms: 20_000 });
 }
 
 /**
@@ -96,7 +95,9 @@ async function writeOrEmpty(
 
 async function openComposer(page: Page): Promise<void> {
   for (let tries = 0; tries < TRIES; tries++) {
-    if (await actOnPage(page, clickCreate)) return pause(2000);
+    const create = await findElement(page, findCreate);
+    await create?.evaluate((control) => (control as HTMLElement).click());
+    if (create) return pause(2000);
     await pause(1500);
   }
   throw new SendError('Create button not found', 'no-composer');
@@ -118,16 +119,11 @@ async function openReplyComposer(page: Page, postUrl: string): Promise<Editor> {
   return editor;
 }
 
-const clickCreate: Action<[], boolean> = {
-  run(dom) {
-    const titles = dom.findAll('svg title');
-    const icon =
-      dom.find('svg[aria-label="Create"]') ?? titles.find((title) => title.textContent?.trim() === 'Create');
-    const control = icon?.closest<HTMLElement>('div[role="button"], button, a');
-    control?.click();
-    return Boolean(control);
-  },
-};
+const findCreate = (dom: Dom) =>
+  dom
+    .findAll('svg')
+    .find((icon) => dom.says(icon, 'threads.create') === 'yes')
+    ?.closest('div[role="button"], button, a');
 
 const markEditors: Action<[selector: string, mark: string], void> = {
   run(dom, selector, mark) {

@@ -34,9 +34,9 @@ function readRows(dom: Dom): { rows: PostRow[]; siteText: string } {
       ? dom.findAll('[dir="auto"]', box).filter((element) => !element.closest('a, button, [role="button"]'))
       : [];
     const outermost = words.filter((element) => !words.some((o) => o !== element && o.contains(element)));
-    const answered = /replying to\s+@?([\w.]+)/i.exec(
-      outermost.reduce((rest, element) => rest.replace(dom.linesOf(element), ''), whole),
-    );
+    const context = outermost.reduce((rest, element) => rest.replace(dom.linesOf(element), ''), whole);
+    const answers = context.split('\n').find((line) => dom.says(line, 'threads.replying-to') === 'yes');
+    const answered = /([\w.]+)\W*$/.exec(answers ?? '');
     rows.push({
       url: link.href,
       author: box ? (dom.find(authorLink, box)?.getAttribute('href')?.split('/')[1].slice(1) ?? null) : null,
