@@ -63,7 +63,7 @@ export async function scoreProspect(
 Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "observation": "<one specific, concrete detail about THEM worth referencing in an email, as they put it themselves; empty if there is none>"}
 ${fitScale(minFit(work))}
 A prospect does NOT need to match every ICP attribute. Interpret adjacent roles/industries generously; negative signals that hold in part pull no score under 30.
-Judge by what the dossier says, and by nothing that you only suppose. Where it says that they want no e-mails or no contact, the score is 0.`,
+Judge by what the dossier says, and by nothing that you only suppose. Only where the notes "From your list" say that they want no e-mails or no contact, the score is 0.`,
     user: `${customerText(work.config)}${isToldByProfile ? '' : `\nOur product: ${productOf(work)}`}
 
 Prospect dossier:

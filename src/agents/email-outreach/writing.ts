@@ -160,7 +160,9 @@ function question(recipient: Recipient, { priorThread }: Occasion): string {
   ];
   const language = words
     ? ' Its language is that of their website.'
-    : ' Its language is the one that people speak where the reader lives, and that of your product where you cannot tell.';
+    : location
+      ? ' Its language is the one that people speak at their place, unless a template or a reference email is in another.'
+      : '';
   return `${material(known.filter(Boolean).join('\n\n'))}
 
 Write the ${priorThread ? 'follow-up. Its language is that of the first email.' : `email.${language}`}`;
