@@ -3,10 +3,11 @@
 
 import { recurringRule, withFrequency } from '../engine/engine.ts';
 import {
+  awaitsProfile,
   type CompanyWriter,
   clearLearning,
-  customerOf,
   linkedSince,
+  profileAfter,
   refreshIcpInBackground,
 } from '../generation/generation.ts';
 import {
@@ -15,7 +16,6 @@ import {
   type Handler,
   isRecord,
   messageOf,
-  platformFacts,
   runMode,
   type VoiceProfile,
 } from '../shared/shared.ts';
@@ -32,9 +32,6 @@ export interface PatchServices {
   company: Pick<CompanyWriter, 'generateVoiceProfile' | 'generateIcpProfile'>;
   startAgentScheduler(agentId: string): unknown;
 }
-
-/** Shorter descriptions of a customer say too little to search by. */
-const MIN_ICP = 20;
 
 const MAX_MINUTES = 24 * 60;
 const RARE_RUNS =
@@ -67,9 +64,8 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     // stays: an agent without a key accepts any address, which would then get the next key that the user
     // enters.
     if (via === 'mcp-api' && isOtherServer(changes.customBaseUrl, before.customBaseUrl)) changes.apiKey = '';
-    const hasNewCustomer =
-      platformFacts(before.platform)?.purpose === 'message' && differs('icpDescription', 'productUrl');
-    if (hasNewCustomer && before.platform === 'instagram-dm') changes.icpProfile = null;
+    const icpProfile = profileAfter(before, { ...before, ...changes });
+    if (icpProfile !== before.icpProfile) changes.icpProfile = icpProfile;
     const hasNewCadence =
       'postFreqHrs' in changes && Number(changes.postFreqHrs) !== Number(before.postFreqHrs);
     const minutes = 60 * Number(changes.postFreqHrs);
@@ -88,9 +84,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     Object.assign(changes, linkedSince(latest, { ...latest, ...changes } as Agent));
     const agent = changeAgent(store, agentId, () => ({ ...voice.changes, ...changes })) as Agent;
 
-    if (hasNewCustomer && customerOf(agent).icpDescription.length >= MIN_ICP) {
-      refreshIcpInBackground(host, company, agent);
-    }
+    if ('icpProfile' in changes && awaitsProfile(agent)) refreshIcpInBackground(host, company, agent);
     if (textOf(agent.generatedPersona) !== textOf(before.generatedPersona)) forget(agentId);
     // Plans the next run again. A running one continues.
     if (hasNewCadence && agent.schedulerOn) startAgentScheduler(agentId);

@@ -1,6 +1,14 @@
 // What the set-up of an agent stores: a draft while the user goes through the steps, and the finished agent.
 
-import { clearLearning, linkedSince } from '../generation/generation.ts';
+import { isDeepStrictEqual } from 'node:util';
+import {
+  awaitsProfile,
+  type CompanyWriter,
+  clearLearning,
+  linkedSince,
+  profileAfter,
+  refreshIcpInBackground,
+} from '../generation/generation.ts';
 import {
   type Agent,
   type Handlers,
@@ -16,6 +24,7 @@ import { completionEvents } from './completion-events.ts';
 import { companyOf, rememberCompany } from './remembered-company.ts';
 
 export interface OnboardingOptions {
+  company: Pick<CompanyWriter, 'generateIcpProfile'>;
   startAgentScheduler(agentId: string): unknown;
 }
 
@@ -27,7 +36,10 @@ const ONE_SHOT_FLAGS: (keyof OneShotFlags)[] = [
   'trialReviewCompleted',
 ];
 
-export function onboardingRequests(host: Host, { startAgentScheduler }: OnboardingOptions): Handlers {
+export function onboardingRequests(
+  host: Host,
+  { company, startAgentScheduler }: OnboardingOptions,
+): Handlers {
   const { store } = host;
 
   /** The agent as it is stored, and as it will be. `forced` overrides what the page sends. */
@@ -40,6 +52,8 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
     // enough to create it again.
     if (!agent.platform) throw new Error('This agent does not exist any more.');
     Object.assign(agent, linkedSince(stored, agent));
+    const isAsBefore = isDeepStrictEqual(stored?.icpProfile, agent.icpProfile);
+    if (stored?.onboardingComplete && isAsBefore) agent.icpProfile = profileAfter(stored, agent);
     return { agents, stored, agent };
   }
 
@@ -97,6 +111,7 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
       }
       store.saveAgents(agents);
       if (newCompanion) startAgentScheduler(newCompanion.id);
+      if (awaitsProfile(agent)) refreshIcpInBackground(host, company, agent);
 
       attempt(agent.id, 'Could not remember company profile', () => remember(agent, payload.scrapedSite));
       // The steps of the set-up have already stored the new voice, so the page sends the one from before.

@@ -4,6 +4,7 @@
 import { EMAIL_TONE } from './campaign-defaults.ts';
 import type { Agent } from './records/records.ts';
 import type { ContextSnapshot } from './requests/requests.ts';
+import { textIn } from './unknown-values.ts';
 
 /** A copy of the business profile as it is now. */
 export function agentContextSnapshot(agent: Agent): ContextSnapshot {
@@ -22,9 +23,18 @@ export function agentContextSnapshot(agent: Agent): ContextSnapshot {
     badEmailExample: agent.badEmailExample || '',
     allowRoleAddresses: agent.allowRoleAddresses === true,
     defaultTone: agent.emailTone || EMAIL_TONE,
+    icpDescription: agent.icpDescription || '',
+    ...(agent.icpProfile && agent.icpProfile.generatedAt !== '' && { icpProfile: agent.icpProfile }),
     capturedAt: new Date().toISOString(),
   };
 }
+
+/** Whether the profile still describes the business for which the campaign was begun. */
+export const speaksFor = (
+  { businessName, businessDescription }: ContextSnapshot,
+  { personaName, productDesc }: Pick<Agent, 'personaName' | 'productDesc'>,
+): boolean =>
+  textIn(businessName) === textIn(personaName) && textIn(businessDescription) === textIn(productDesc);
 
 /** Whether the profile has changed so much that e-mails of a new campaign would be based on other facts. */
 export function hasDrifted(snapshot: ContextSnapshot | null, agent: Agent | undefined): boolean {
@@ -33,6 +43,7 @@ export function hasDrifted(snapshot: ContextSnapshot | null, agent: Agent | unde
   const compared = [
     'businessName',
     'businessDescription',
+    'productUrl',
     'voiceProfile',
     'proofPoints',
     'offer',

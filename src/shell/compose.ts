@@ -8,6 +8,7 @@ import { createBuilder, createTrials } from '../builder/builder.ts';
 import { createEmail } from '../email/email.ts';
 import { createActivity, createEngine, type TimedJob } from '../engine/engine.ts';
 import {
+  awaitsProfile,
   createCompanyWriter,
   createFirstReader,
   createGithubRequests,
@@ -16,6 +17,7 @@ import {
   createSiteReader,
   createWebResearch,
   createWebSearch,
+  refreshIcpInBackground,
   sweepVisionCache,
   visionCacheDir,
 } from '../generation/generation.ts';
@@ -290,6 +292,17 @@ export async function compose(environment: AppEnvironment) {
         if (archived === 0) return;
         const drafts = several(archived, 'sent/skipped draft');
         host.sendLog({ level: 'info', msg: `Tidied outreach queue — archived ${drafts}.` });
+      },
+    },
+    {
+      name: 'ideal customers',
+      at: '7 * * * *',
+      firstAfter: 60_000,
+      run() {
+        if (isPaused()) return;
+        for (const agent of store.loadAgents().filter(awaitsProfile)) {
+          refreshIcpInBackground(host, company, agent);
+        }
       },
     },
     {

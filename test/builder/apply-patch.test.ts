@@ -133,22 +133,32 @@ test('an agent with a schedule gets the new interval there, and keeps it after t
   expect(await apply({ agentId: 'ada', patch: { postFreqHrs: 48 } })).toMatchObject({ ok: false });
 });
 
-test('the ideal customer is generated again when its description changes', async () => {
+test('what was found out about a product or its customers is not used for others', async () => {
+  const known = { productSummary: 'Bread', expandedDescription: 'Cafés', searchKeywords: ['bread'] };
   const dm = {
     id: 'dm',
-    platform: 'instagram-dm',
-    productUrl: 'bread.example',
-    icpProfile: { productSummary: 'Old' },
+    platform: 'twitter-dm',
+    onboardingComplete: true,
+    productUrl: 'https://bread.example/',
+    icpProfile: known,
   };
-  const { apply, store, company } = builderFor([dm, { ...dm, id: 'x', platform: 'twitter-dm' }]);
-  expect(await apply({ agentId: 'dm', patch: { icpDescription: 'Short' } })).toMatchObject({
-    agent: { icpProfile: null },
+  const { apply, store, company } = builderFor([dm]);
+  const change = async (patch: object) => {
+    const answer = await apply({ agentId: 'dm', patch });
+    const used = answer?.ok ? answer.agent.icpProfile : 'refused';
+    await vi.waitFor(() => expect(store.loadAgents()[0].icpProfile).toEqual({ productSummary: 'New' }));
+    store.saveAgents([{ ...store.loadAgents()[0], icpProfile: known }] as never);
+    return used;
+  };
+  expect(await change({ icpDescription: 'Hotels' })).toMatchObject({
+    ...known,
+    expandedDescription: 'Hotels',
   });
-  const icpDescription = 'Owners of small cafés in Bavaria';
-  const answer = await apply({ agentId: 'x', patch: { icpDescription } });
-  expect(answer).toMatchObject({ agent: { icpProfile: { productSummary: 'Old' } } });
-  await vi.waitFor(() => expect(store.loadAgents()[1].icpProfile).toEqual({ productSummary: 'New' }));
-  expect(company.generateIcpProfile).toHaveBeenCalledTimes(1);
+  expect(await change({ productDesc: 'Rolls' })).toMatchObject({ ...known, productSummary: '' });
+  expect(await change({ productUrl: 'gym.example' })).toBeNull();
+  company.generateIcpProfile.mockClear();
+  await apply({ agentId: 'dm', patch: { productUrl: 'https://gym.example/', personaName: 'Ada' } });
+  expect(company.generateIcpProfile).not.toHaveBeenCalled();
 });
 
 test('if another program changes the endpoint, the key is not sent there', async () => {

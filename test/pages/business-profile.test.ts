@@ -47,7 +47,8 @@ test('a profile needs a name and a meaningful description', () => {
 test('a campaign notices changes that would affect its e-mails, and no others', () => {
   const snapshot = agentContextSnapshot(profile);
   const drifts = (changes: Partial<LiveAgent>) => hasDrifted(snapshot, { ...profile, ...changes });
-  expect(drifts({ productUrl: 'https://other.example', emailTone: 'dry' })).toBe(false);
+  expect(drifts({ emailTone: 'dry' })).toBe(false);
+  expect(drifts({ productUrl: 'https://other.example' })).toBe(true);
   expect(drifts({ allowRoleAddresses: false, offer: '' })).toBe(false);
   expect(drifts({ goodEmailExample: 'Hi' })).toBe(true);
   expect(drifts({ allowRoleAddresses: true })).toBe(true);

@@ -859,15 +859,49 @@ describe('facts generated for one product are not used for another', () => {
     );
   });
 
-  test('when another address is only typed', async () => {
-    await toCustomers('instagram-dm');
-    await page.page.type('#ob-dm-product-url', 'northwind');
-    await page.click('#next-3');
-    await answered('Please enter a valid product or service URL.');
-    await analyzeSite('wrong.example');
-    await page.page.type('#ob-dm-product-url', '.org');
-    await page.click('#next-3');
-    await answered(/^The product URL changed\. Analyze it again/);
+  test.each(['instagram-dm', 'twitter-dm'] as const)(
+    'when another address is only typed for %s',
+    async (kind) => {
+      await toCustomers(kind);
+      if (kind === 'instagram-dm') {
+        await page.page.type('#ob-dm-product-url', 'northwind');
+        await page.click('#next-3');
+        await answered('Please enter a valid product or service URL.');
+      }
+      await analyzeSite('wrong.example');
+      await page.page.type('#ob-dm-product-url', '.org');
+      await page.click('#next-3');
+      await answered(/^The product URL changed\. Analyze it again/);
+      await clear('#ob-dm-icp');
+      await page.page.type('#ob-dm-icp', 'Teachers who plan outings.');
+      await page.click('#next-3');
+      await reads('How do you want to power the AI?');
+      const saves = await page.called('saveOnboardingConfig');
+      expect(saves.at(-1)).toMatchObject({
+        productUrl: expect.stringContaining('wrong.example.org'),
+        icpProfile: null,
+        icpDescription: 'Teachers who plan outings.',
+        dmKeywords: [],
+      });
+    },
+  );
+
+  test('when a copied agent is described anew', async () => {
+    const scrapedSite = { url: 'https://tax.example/', title: 'Tax' } as never;
+    const copy = { ...persona, generatedPersona: 'Knows taxes.', topics: voice.topics, scrapedSite };
+    await open({ ...copy, platform: 'twitter-post' }, answers);
+    await page.click('#next-1');
+    await page.reads('#next-2', 'Looks good, continue →');
+    await clear('#ob-bio');
+    await page.page.type('#ob-bio', 'A wall to climb');
+    await page.click('#next-2');
+    await page.page.waitForFunction(
+      () => document.querySelector<HTMLTextAreaElement>('#persona-preview')?.value === 'Plain words.',
+    );
+    expect(await page.called('generatePersona')).toMatchObject([
+      { bio: 'A wall to climb', scrapedSite: null },
+    ]);
+    await page.reads('#next-2', 'Looks good, continue →');
   });
 });
 

@@ -322,7 +322,7 @@ describe('empty hours', () => {
     await write();
     expect(await form()).toEqual(['only one', 'New routes!', '2026-09-18T17:00']);
     await press('Schedule');
-    await toast('Scheduled for Fri, Sep 18, 5:00 PM, as gym_vienna on X.');
+    await toast('Scheduled for Fri, Sep 18, 5:00 PM, as @gym_vienna on X.');
     expect(await main.called('saveScheduledItem')).toMatchObject([
       { agentId: 'gym', item: { content: 'New routes!', scheduledAt: at(4, 17) } },
     ]);

@@ -1,12 +1,13 @@
 // The settings of one campaign: first the user's choices for it, then the business profile as it was when the
-// campaign began, then the current profile.
+// campaign began, then the current profile, unless it describes another business by now.
 
 import type { StoredCampaign } from '../../email/email.ts';
-import type {
-  CampaignSettings,
-  ContextPersona,
-  EmailOutreachConfig,
-  IcpProfile,
+import { forAudience } from '../../generation/generation.ts';
+import {
+  type CampaignSettings,
+  type ContextPersona,
+  type EmailOutreachConfig,
+  speaksFor,
 } from '../../shared/shared.ts';
 
 export type CampaignLayer = Pick<StoredCampaign, 'id' | 'goal' | 'settings' | 'contextSnapshot'>;
@@ -16,13 +17,30 @@ interface Resolved<Config> {
   config: Config;
 }
 
+/** Takes the place of a profile that describes another business. */
+const NOTHING_KNOWN: Partial<EmailOutreachConfig> = {
+  icpDescription: '',
+  icpProfile: null,
+  messageGoal: '',
+  localSearchQueries: [],
+  contactQualityRules: '',
+  goodEmailExample: '',
+  badEmailExample: '',
+};
+
 export function resolveCampaignConfig<Config extends EmailOutreachConfig>(
-  { persona, config }: Resolved<Config>,
+  { persona, config: current }: Resolved<Config>,
   campaign: CampaignLayer | null,
 ): Resolved<Config> {
-  if (!campaign) return { persona, config };
+  if (!campaign) return { persona, config: current };
   const settings: Partial<CampaignSettings> = campaign.settings ?? {};
   const { contextSnapshot: snapshot } = campaign;
+  const { name: personaName, productDesc } = persona;
+  const isOther = snapshot && !speaksFor(snapshot, { personaName, productDesc });
+  const config = isOther ? { ...current, ...NOTHING_KNOWN } : current;
+  const audience = settings.icpDescription || config.icpDescription;
+  const icpProfile = snapshot?.icpProfile ?? config.icpProfile;
+  const isForOthers = audience !== '' && audience !== (snapshot?.icpDescription ?? config.icpDescription);
   const goal = settings.messageGoal || campaign.goal || config.messageGoal;
   return {
     persona: snapshot
@@ -38,8 +56,8 @@ export function resolveCampaignConfig<Config extends EmailOutreachConfig>(
     config: {
       ...config,
       campaignId: campaign.id,
-      icpDescription: settings.icpDescription || config.icpDescription,
-      icpProfile: customerOf(config, settings.icpDescription),
+      icpDescription: audience,
+      icpProfile: icpProfile && isForOthers ? forAudience(icpProfile, audience) : icpProfile,
       messageGoal: [goal, offerLine(settings.offer)].filter(Boolean).join('\n').trim(),
       emailTone: settings.emailTone || config.emailTone,
       discoverySources: settings.discoverySources ?? config.discoverySources,
@@ -57,21 +75,3 @@ export function resolveCampaignConfig<Config extends EmailOutreachConfig>(
 
 export const offerLine = (offer: string | undefined): string =>
   offer ? `Campaign offer/angle: ${offer}` : '';
-
-/**
- * The profile describes its own target audience. For a campaign with another audience, only its facts about
- * the product are used.
- */
-function customerOf(
-  { icpProfile, icpDescription }: EmailOutreachConfig,
-  own: string | undefined,
-): IcpProfile | null | undefined {
-  if (!icpProfile || !own || own === icpDescription) return icpProfile;
-  return {
-    ...icpProfile,
-    expandedDescription: own,
-    examplePersonas: [],
-    positiveSignals: [],
-    negativeSignals: [],
-  };
-}

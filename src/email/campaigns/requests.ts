@@ -4,23 +4,20 @@ import type { RunOptions } from '../../engine/engine.ts';
 import {
   type Agent,
   type AnswerOf,
-  agentContextSnapshot,
   type CampaignInput,
   type CampaignOverview,
-  type CampaignSettings,
   clampInt,
-  type EmailCampaign,
   type Handlers,
   type IpcResult,
   orRefusal,
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
-import type { CampaignChange, EmailStore } from '../store/store.ts';
+import type { EmailStore } from '../store/store.ts';
 import { campaignOutlook, type OutlookServices } from './outlook.ts';
 import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
 import { campaignToStore, objectionTo, stepsOf } from './saving.ts';
 import { readSteps } from './sequence.ts';
-import { startingSettings } from './starting-settings.ts';
+import { missingIn } from './whole-copies.ts';
 
 export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'isListBusy'> {
   db: EmailStore;
@@ -40,20 +37,10 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
   };
   const owned = (agentId: string, campaignId?: string) => ownedCampaign(db, agentId, campaignId);
 
-  /** Fills in what campaigns of earlier versions lack: the settings, and the profile from when they began. */
-  function complete(profile: Agent, campaign: CampaignOverview): CampaignOverview {
-    const missing: Pick<CampaignChange, 'contextSnapshot'> & Pick<Partial<EmailCampaign>, 'settings'> = {
-      ...(!campaign.contextSnapshot && { contextSnapshot: agentContextSnapshot(profile) }),
-      ...(!isChosen(campaign.settings) && {
-        settings: { ...startingSettings(profile, campaign), ...campaign.settings },
-      }),
-    };
-    if (Object.keys(missing).length > 0) db.updateCampaign(campaign.id, missing);
-    return { ...campaign, ...missing } as CampaignOverview;
-  }
-
   function withOutlook(profile: Agent, campaign: CampaignOverview): CampaignOverview {
-    const whole = complete(profile, campaign);
+    const missing = missingIn(campaign, profile);
+    if (Object.keys(missing).length > 0) db.updateCampaign(campaign.id, missing);
+    const whole = { ...campaign, ...missing };
     return { ...whole, outlook: campaignOutlook(whole, profile, services) };
   }
 
@@ -178,9 +165,3 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
     }),
   };
 }
-
-const CLOCK_NOTES = ['sourceMode', 'researchLastAttemptAt', 'researchBeganAt'];
-
-/** Whether anybody chose settings. The timed searches also store their times there, which do not count. */
-const isChosen = (settings: CampaignSettings | null) =>
-  Object.keys(settings ?? {}).some((name) => !CLOCK_NOTES.includes(name));

@@ -1,14 +1,21 @@
 // The business profile in whose name all e-mails are written. It is stored as an agent that never runs by
 // itself. If there are several, the first one is the profile.
 
-import { type CompanyWriter, customerOf, refreshIcpInBackground } from '../../generation/generation.ts';
+import {
+  awaitsProfile,
+  type CompanyWriter,
+  profileAfter,
+  refreshIcpInBackground,
+} from '../../generation/generation.ts';
 import {
   type Agent,
   type AiSettings,
+  agentContextSnapshot,
   answerTo,
   EMAIL_TONE,
   type Handlers,
   HOSTED,
+  hasDrifted,
   type IpcResult,
   MIN_DESCRIPTION,
   orRefusal,
@@ -16,6 +23,7 @@ import {
   textIn,
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
+import { completeCampaigns } from '../campaigns/whole-copies.ts';
 import type { EmailStore } from '../store/store.ts';
 import { profileFromSite, type SiteServices } from './from-site.ts';
 
@@ -29,7 +37,7 @@ const MAX_EXAMPLE = 1_500;
 
 export function profileRequests(
   host: Host,
-  { db, company, stopAgentScheduler, ...site }: ProfileServices & { db: Pick<EmailStore, 'listCampaigns'> },
+  { db, company, stopAgentScheduler, ...site }: ProfileServices & { db: EmailStore },
 ): Handlers {
   const { store, trackEvent } = host;
 
@@ -47,6 +55,8 @@ export function profileRequests(
       ...settingsOf(fields, stored),
       id: stored?.id ?? `outreach-profile-${Date.now()}`,
     };
+    profile.icpProfile = profileAfter(stored ?? profile, profile) ?? null;
+    if (stored && hasDrifted(agentContextSnapshot(stored), profile)) completeCampaigns(db, stored);
     store.saveAgents(stored ? agents.with(agents.indexOf(stored), profile) : [...agents, profile]);
     trackEvent(stored ? 'outreach_profile_updated' : 'outreach_profile_setup_completed', {
       profile_id: profile.id,
@@ -55,9 +65,7 @@ export function profileRequests(
     });
     host.broadcastCalendarUpdate({ agentsChanged: true });
 
-    const { icpDescription } = customerOf(profile);
-    const isKnown = stored?.icpProfile && customerOf(stored).icpDescription === icpDescription;
-    if (icpDescription && !isKnown) {
+    if (awaitsProfile(profile)) {
       refreshIcpInBackground(host, company, profile, () =>
         trackEvent('outreach_icp_profile_generated', { profile_id: profile.id }),
       );

@@ -27,7 +27,7 @@ export {
   statusOf,
 } from './page-words.ts';
 export { fetchStrangersPage, linkTarget, readStrangersSite } from './plain-read.ts';
-export { customerOf, refreshIcpInBackground } from './refresh.ts';
+export { awaitsProfile, forAudience, profileAfter, refreshIcpInBackground } from './refresh.ts';
 export { createSiteReader, type ScrapeSite } from './site.ts';
 
 export interface CompanyWriter {

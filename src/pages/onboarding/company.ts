@@ -50,6 +50,7 @@ export async function adoptCompany(mayAdopt: () => boolean): Promise<SeedFields 
   if (!seeds?.personaName || !mayAdopt()) return null;
   adopted = known;
   const { agent } = editor;
+  editor.siteDescribedAs = seeds.personaBio;
   agent.personaBio ||= seeds.personaBio;
   agent.productDesc ||= seeds.productDesc;
   agent.generatedPersona ||= seeds.generatedPersona;

@@ -28,6 +28,11 @@ interface Editor {
   spareKeywords?: string[];
   /** The names of settings that the user has changed on this page. */
   touched: Set<string>;
+  /**
+   * How the company was described when its site became known. With another description, the site may be that of
+   * another company. Undefined if the user has entered or confirmed the site in this set-up.
+   */
+  siteDescribedAs?: string;
   /** The agent's voice when the page was opened. */
   voiceBefore: string;
   /** The user wants the agent to forget what it learned with its old voice. */

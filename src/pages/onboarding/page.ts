@@ -181,6 +181,7 @@ function begin(init: OnboardingInit): void {
     editor.isEdited = true;
     editor.isCommitted = true;
     editor.voiceBefore = stored.generatedPersona ?? '';
+    if (stored.onboardingComplete) editor.siteDescribedAs = stored.personaBio ?? '';
     editor.agent.connectionRequestDailyCapTouched = Number(stored.connectionRequestDailyCap) > 0;
     // No selected source means all of them, and the checkboxes show that.
     if (!stored.linkedinDiscoverySources?.length) delete editor.agent.linkedinDiscoverySources;

@@ -1,7 +1,7 @@
 // The agent's name and description, and the voice that is generated from them.
 
 import { html, nothing } from 'lit-html';
-import { messageOf } from '../../shared/shared.ts';
+import { messageOf, textIn } from '../../shared/shared.ts';
 import { alertDialog, icon } from '../kit/kit.ts';
 import { textsOf } from './answers.ts';
 import { change, editor, hasNewVoice } from './editor.ts';
@@ -14,6 +14,10 @@ let running: 'first' | 'again' | undefined;
 let isAttempted = false;
 let draw = () => {};
 
+/** The description from which the voice was generated. */
+let source: string | undefined;
+const description = () => JSON.stringify([editor.agent.personaBio, editor.agent.productDesc].map(textIn));
+
 export const isVoiceAwaited = () => running !== undefined;
 
 export function personaStep(redraw: () => void): Step {
@@ -25,6 +29,9 @@ export function personaStep(redraw: () => void): Step {
     subtitle: () => textsOf(editor.agent, 'persona')?.subtitle,
     body: () => [questions('persona'), hasVoice() ? voice() : nothing],
     next: { label, canPress: () => running !== 'first', press },
+    enter() {
+      source ??= description();
+    },
   };
 }
 
@@ -34,15 +41,18 @@ export function personaStep(redraw: () => void): Step {
  */
 const hasVoice = () => isAttempted || (editor.voiceBefore !== '' && hasSuggestions());
 
+/** The voice of another description speaks for somebody else. */
+const hasOwnVoice = () => hasVoice() && source === description();
+
 function label(): string {
   if (running === 'first') return 'Generating...';
-  if (hasVoice()) return problem ? 'Continue →' : 'Looks good, continue →';
+  if (hasOwnVoice()) return problem ? 'Continue →' : 'Looks good, continue →';
   return 'Generate my voice profile →';
 }
 
 async function press(): Promise<boolean> {
   if (!(await settle('persona'))) return false;
-  if (hasVoice()) return true;
+  if (hasOwnVoice()) return true;
   await generate();
   return false;
 }
@@ -60,6 +70,7 @@ async function generate(): Promise<void> {
     problem = messageOf(error);
     change({ generatedPersona: editor.agent.personaBio });
   }
+  source = description();
   running = undefined;
   isAttempted = true;
   draw();
@@ -74,15 +85,20 @@ async function regenerate(): Promise<void> {
     () => false,
   );
   running = undefined;
-  if (isDone) problem = '';
+  if (isDone) {
+    problem = '';
+    source = description();
+  }
   draw();
   if (!isDone) await alertDialog('Voice profile regeneration failed. Please try again.');
 }
 
 function voice() {
   const isRunning = running === 'again';
-  const typed = ({ target }: InputEvent) =>
+  const typed = ({ target }: InputEvent) => {
+    source = description();
     change({ generatedPersona: (target as HTMLTextAreaElement).value });
+  };
   const wantReset = ({ target }: Event) => {
     editor.wantsReset = (target as HTMLInputElement).checked;
   };

@@ -1,6 +1,12 @@
 // Generates the agent's voice and its topics from the description of the company.
 
-import { type AgentConfigDraft, platformFacts, SETTINGS, type SettingFacts } from '../../shared/shared.ts';
+import {
+  type AgentConfigDraft,
+  platformFacts,
+  SETTINGS,
+  type SettingFacts,
+  textIn,
+} from '../../shared/shared.ts';
 import { skillOf } from './answers.ts';
 import { adoptedCompany, personaStillApplies } from './company.ts';
 import { change, editor } from './editor.ts';
@@ -39,7 +45,8 @@ export async function workOutVoice({
   settled,
   isOver = () => false,
 }: VoiceWishes = {}): Promise<void> {
-  const { agent } = editor;
+  const { agent, siteDescribedAs } = editor;
+  if (siteDescribedAs !== undefined && siteDescribedAs !== textIn(agent.personaBio)) agent.scrapedSite = null;
   const { personaName = '', personaBio = '', productDesc = '', scrapedSite = null } = agent;
   const platform = skillOf(agent);
   const wishes = { name: personaName, bio: personaBio, product: productDesc, scrapedSite, platform };

@@ -5,6 +5,7 @@ import type {
   EmailSequenceStep,
   EmailSource,
   EmailTemplate,
+  IcpProfile,
   Ms,
   OnboardingConfig,
 } from '../records/records.ts';
@@ -123,6 +124,10 @@ export interface ContextSnapshot {
   badEmailExample: string;
   allowRoleAddresses: boolean;
   defaultTone: string;
+  /** For whom `icpProfile` was drawn. Both are missing in copies of earlier versions. */
+  icpDescription?: string;
+  /** Missing as well while the profile was being drawn. */
+  icpProfile?: IcpProfile;
   capturedAt: string;
 }
 

@@ -2,7 +2,6 @@
 
 import { resolveInstagramDiscoveryTerms } from '../discovery.ts';
 import { instagramHandle, webAddress } from '../handle.ts';
-import type { OnboardingConfig } from '../records/records.ts';
 import { identity } from './identity.ts';
 import { INSTAGRAM_ACCOUNT, otherProfiles, PROFILE } from './instagram.ts';
 import {
@@ -10,9 +9,7 @@ import {
   MESSAGE_STYLE,
   MESSAGE_TONE,
   MESSAGES,
-  ownNotes,
   PEOPLE_A_DAY,
-  saysEnough,
   searchWords,
   TARGET_QUESTIONS,
   targetingTexts,
@@ -61,15 +58,12 @@ export const instagramDm = asking(
   },
 );
 
-const NO_PROFILE = 'Analyze your product or describe your ideal customer in more detail.';
-
-/** Whether the product was changed. What was derived from the old one is then useless. */
-const isOtherProduct = (agent: OnboardingConfig, { productUrl: before }: OnboardingConfig): boolean =>
-  Boolean(before) && (webAddress(before) ?? before) !== webAddress(agent.productUrl);
-
-const { title, subtitle, closing } = targetingTexts(
+const targeting = targetingTexts(
   'Your agent starts with people you engaged with lately and the profiles you choose, researches them, and drafts a personalized DM for you to review and send.',
-  { noAddress: '', noProfile: '' },
+  {
+    noAddress: 'Please add your product or service URL.',
+    noProfile: 'Analyze your product or describe your ideal customer in more detail.',
+  },
 );
 
 export const instagramDmSkill: Skill = {
@@ -78,26 +72,15 @@ export const instagramDmSkill: Skill = {
   about: 'Turns recent Instagram engagement into researched DM opportunities.',
   isBeta: true,
   targeting: {
-    title,
-    subtitle,
-    closing,
+    ...targeting,
     checks: [
-      ({ productUrl }) => !productUrl?.trim() && 'Please add your product or service URL.',
-      ({ productUrl }) => !webAddress(productUrl) && 'Please enter a valid product or service URL.',
-      (agent, before) =>
-        isOtherProduct(agent, before) &&
-        !saysEnough(agent.icpDescription) &&
-        'The product URL changed. Analyze it again or describe your ideal customer in more detail.',
-      ({ icpProfile, icpDescription }) => !icpProfile && !saysEnough(icpDescription) && NO_PROFILE,
+      ({ productUrl }) =>
+        productUrl?.trim() && !webAddress(productUrl) && 'Please enter a valid product or service URL.',
+      ...(targeting.checks ?? []),
     ],
-    settles(agent, before) {
-      const isOther = isOtherProduct(agent, before);
-      const known = isOther ? { ...agent, icpDescription: ownNotes(agent), icpProfile: null } : agent;
-      return {
-        ...tidyTargeting(known, before),
-        icpProfile: known.icpProfile,
-        productUrl: webAddress(agent.productUrl) ?? agent.productUrl,
-      };
-    },
+    settles: (agent, before) => ({
+      ...tidyTargeting(agent, before),
+      productUrl: webAddress(agent.productUrl) ?? agent.productUrl,
+    }),
   },
 };

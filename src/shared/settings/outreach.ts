@@ -1,5 +1,6 @@
 // Settings of all agents that look for people and write to them, after the user's review.
 
+import { webAddress } from '../handle.ts';
 import { MAX_MESSAGES_A_DAY } from '../platforms.ts';
 import type { IcpProfile, OnboardingConfig } from '../records/records.ts';
 import { draftsCap } from '../run-decisions.ts';
@@ -100,19 +101,41 @@ export const hasTargeting = ({ icpProfile, icpDescription }: OnboardingConfig) =
 export const ownNotes = ({ icpDescription = '', icpProfile }: OnboardingConfig): string =>
   icpDescription.trim() === icpProfile?.expandedDescription ? '' : icpDescription.trim();
 
-/**
- * Tidies what the user entered. A product address that was already analysed is not replaced by what is in the
- * field.
- */
-export const tidyTargeting = (
-  { productUrl, icpDescription = '', icpProfile }: OnboardingConfig,
+/** Whether the user has entered the address of another product. What was derived from the old one is then useless. */
+export const isOtherProduct = (agent: OnboardingConfig, { productUrl: before }: OnboardingConfig): boolean =>
+  Boolean(before?.trim()) && siteOf(before) !== siteOf(agent.productUrl);
+
+const siteOf = (address = '') => webAddress(address) ?? address.trim();
+
+/** Tidies what the user entered. */
+export function tidyTargeting(
+  entered: OnboardingConfig,
   before: OnboardingConfig,
-): Partial<OnboardingConfig> => ({
-  productUrl: before.productUrl || productUrl?.trim(),
-  icpDescription: saysEnough(icpDescription)
-    ? icpDescription.trim()
-    : icpProfile?.expandedDescription || icpDescription.trim(),
-});
+): Partial<OnboardingConfig> {
+  const isOther = isOtherProduct(entered, before);
+  const derived = isOther ? withoutProduct(entered) : {};
+  const { productUrl = '', icpDescription = '', icpProfile } = { ...entered, ...derived };
+  return {
+    ...derived,
+    productUrl: isOther ? productUrl.trim() : before.productUrl || productUrl.trim(),
+    icpDescription: saysEnough(icpDescription)
+      ? icpDescription.trim()
+      : icpProfile?.expandedDescription || icpDescription.trim(),
+  };
+}
+
+/** Removes what a model found out about the product. What the user has written stays. */
+function withoutProduct(agent: OnboardingConfig): Partial<OnboardingConfig> {
+  const found = String(agent.icpProfile?.searchKeywords);
+  const words = (['dmKeywords', 'keywords'] as const).filter(
+    (name) => agent[name]?.length && String(agent[name]) === found,
+  );
+  return {
+    icpProfile: null,
+    icpDescription: ownNotes(agent),
+    ...Object.fromEntries(words.map((name) => [name, []])),
+  };
+}
 
 export const targetingTexts = (
   subtitle: string,
@@ -124,6 +147,10 @@ export const targetingTexts = (
   closing: CLOSING,
   checks: [
     ({ productUrl }) => !productUrl?.trim() && refusals.noAddress,
+    (agent, before) =>
+      isOtherProduct(agent, before) &&
+      !saysEnough(agent.icpDescription) &&
+      'The product URL changed. Analyze it again or describe your ideal customer in more detail.',
     (agent) => !hasTargeting(agent) && refusals.noProfile,
     ...more,
   ],

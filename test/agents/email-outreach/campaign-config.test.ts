@@ -1,7 +1,12 @@
 import { expect, it } from 'vitest';
 import { resolveCampaignConfig } from '../../../src/agents/email-outreach/campaign-config.ts';
 import { greeted } from '../../../src/agents/email-outreach/greeting.ts';
-import type { CampaignSettings, ContextSnapshot, EmailOutreachConfig } from '../../../src/shared/shared.ts';
+import type {
+  CampaignSettings,
+  ContextSnapshot,
+  EmailOutreachConfig,
+  IcpProfile,
+} from '../../../src/shared/shared.ts';
 
 const icpProfile = {
   expandedDescription: 'Salons of any size.',
@@ -66,6 +71,20 @@ it('judges people by the audience of the campaign, not by that of the profile', 
 it('describes the business as it was when the campaign began', () => {
   const { persona: own } = resolve(null, '', { businessName: 'Slotkeeper', businessDescription: 'Texts.' });
   expect(own).toEqual({ name: 'Slotkeeper', bio: 'dry', productDesc: 'Texts.', proofPoints: '', offer: '' });
+});
+
+it('takes nothing from a profile that describes another business by now', () => {
+  const gym = { businessName: 'Kraxlwerk', businessDescription: 'Walls.', icpDescription: 'Schools.' };
+  const { config: own } = resolve({ icpDescription: 'Schools.' }, '', gym);
+  expect(own).toMatchObject({ icpDescription: 'Schools.', icpProfile: null, localSearchQueries: [] });
+  expect(own.messageGoal).toBe('');
+  const found = { ...icpProfile, productSummary: 'Walls.' } as IcpProfile;
+  const known = { ...gym, icpProfile: found };
+  expect(resolve({ icpDescription: 'Schools.' }, '', known).config.icpProfile).toBe(found);
+  expect(resolve({ icpDescription: 'Clubs.' }, '', known).config.icpProfile).toMatchObject({
+    expandedDescription: 'Clubs.',
+    productSummary: 'Walls.',
+  });
 });
 
 it.each([

@@ -1,6 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { profileRequests } from '../../../src/email/profile/profile.ts';
-import type { IcpProfile, ProfileFields, ScrapedSite } from '../../../src/shared/shared.ts';
+import {
+  agentContextSnapshot,
+  type IcpProfile,
+  type ProfileFields,
+  type ScrapedSite,
+} from '../../../src/shared/shared.ts';
 import { testHost } from '../../shell/host.ts';
 import { temporaryEmails } from '../store/temporary.ts';
 
@@ -89,6 +94,30 @@ test('the ideal customer is generated only for the latest audience', async () =>
   await new Promise(setImmediate);
   expect(summary()).toBe('Bakers');
   expect(worked).toHaveLength(2);
+});
+
+test('a profile that is rewritten for another business leaves its campaigns with the first one', async () => {
+  const { save, store, db, worked } = profileDesk();
+  const gym = { businessName: 'Gym', productUrl: 'gym.example', icpDescription: 'Schools' };
+  save({ ...gym, emailAccountId: 'lena' });
+  await vi.waitFor(() => expect(worked).toHaveLength(1));
+  const [profile] = store.loadAgents();
+  // Begun before the ideal customer was drawn.
+  const id = db.createCampaign({
+    agentId: profile.id,
+    name: 'A',
+    contextSnapshot: agentContextSnapshot(profile),
+  });
+  worked[0].done();
+  await vi.waitFor(() => expect(store.loadAgents()[0].icpProfile).toBeTruthy());
+  save({ businessName: 'Tax', productUrl: 'tax.example', icpDescription: 'Schools', emailAccountId: 'maya' });
+  expect(store.loadAgents()[0].icpProfile).toBeNull();
+  expect(db.getCampaign(id)).toMatchObject({
+    contextSnapshot: { businessName: 'Gym', icpProfile: { productSummary: 'Schools' } },
+    settings: { emailAccountId: 'lena', icpDescription: 'Schools' },
+  });
+  await vi.waitFor(() => expect(worked).toHaveLength(2));
+  worked[1].done();
 });
 
 test('a profile cannot be deleted while campaigns use it', () => {

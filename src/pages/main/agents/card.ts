@@ -1,10 +1,10 @@
 // The card of an agent: its name, what it did today, its next run, and its buttons.
 
 import { html, nothing } from 'lit-html';
-import { type LiveAgent, PLATFORMS, platformFacts, platformLabel } from '../../../shared/shared.ts';
+import { type LiveAgent, platformLabel } from '../../../shared/shared.ts';
 import { icon, menuButton, platformBrand, platformTile, region } from '../../kit/kit.ts';
 import { agentModeText } from '../agent-groups.ts';
-import { agentName } from '../agent-name.ts';
+import { accountText, agentName } from '../agent-name.ts';
 import { CONDITIONS, condition } from '../agent-state.ts';
 import { automationRow } from '../automation/automation.ts';
 import { runningIds, state } from '../state.ts';
@@ -22,7 +22,7 @@ export const agentCard = region((agentId: string) => {
 function fullCard(agent: LiveAgent) {
   const { id, platform } = agent;
   const marks = `${runningIds().has(id) ? 'is-running' : ''} ${view.highlighted === id ? 'agent-card-highlight' : ''}`;
-  const about = [platformLabel(platform), account(agent)].filter(Boolean).join(' · ');
+  const about = [platformLabel(platform), accountText(agent)].filter(Boolean).join(' · ');
   return html`<article id="agent-card-${id}" class="card agent-card ${marks}" data-agent-id=${id} aria-labelledby="agent-name-${id}" tabindex="-1">
       <header>${tile(agent, statusDot(agent))}<span class="actions">${buttons(agent)}${menu(agent)}</span></header>
       ${name(agent, badges(agent))}
@@ -69,14 +69,6 @@ function tile({ platform }: LiveAgent, dot: unknown = nothing) {
 function name({ id, personaName }: LiveAgent, badge: unknown) {
   const text = agentName({ personaName });
   return html`<h3 id="agent-name-${id}"><span data-tip=${text}>${text}</span>${badge}</h3>`;
-}
-
-/** The agent's account in the site's own form, however the user has typed it. Empty without an account. */
-function account(agent: LiveAgent): string {
-  const { setting, prefix = '' } = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).account ?? {};
-  const handle = ((setting && agent[setting]) || '').replace(/^https?:\/\/(www\.)?/, '');
-  // Some users have entered their name for LinkedIn.
-  return !handle || handle.startsWith(prefix) || /\s/.test(handle) ? handle : prefix + handle;
 }
 
 function statusDot(agent: LiveAgent) {

@@ -29,15 +29,25 @@ export function settingsTab(campaign: CampaignOverview) {
 }
 
 function drift(campaign: CampaignOverview) {
-  if (!hasDrifted(campaign.contextSnapshot, liveProfile())) return nothing;
+  const { contextSnapshot: copy } = campaign;
+  const profile = liveProfile();
+  if (!copy || !profile || !hasDrifted(copy, profile)) return nothing;
+  const business = outreachProfileDisplayName(profile.personaName);
+  const isOther = business !== outreachProfileDisplayName(copy.businessName);
+  const what = isOther
+    ? `This campaign speaks for ${copy.businessName}. Your Business Profile is now that of ${business}.`
+    : 'Your Business Profile changed after this campaign launched.';
+  const question = isOther
+    ? `Let this campaign speak for ${business} from now on, and no longer for ${copy.businessName}?`
+    : 'Update this campaign to use the current Business Profile for future drafts?';
+  const update = () => updateSnapshot(campaign.id, question);
   return html`<div class="banner waiting">
-    <p>Your Business Profile changed after this campaign launched.</p>
-    ${workButton({ label: 'Review & update snapshot', look: 'small', run: () => updateSnapshot(campaign.id) })}
+    <p>${what}</p>
+    ${workButton({ label: 'Review & update snapshot', look: 'small', run: update })}
   </div>`;
 }
 
-async function updateSnapshot(id: string): Promise<void> {
-  const question = 'Update this campaign to use the current Business Profile for future drafts?';
+async function updateSnapshot(id: string, question: string): Promise<void> {
   const profile = (await confirmDialog(question, { yes: 'Update' })) && liveProfile();
   if (!profile) return;
   const contextSnapshot = agentContextSnapshot(profile);

@@ -2,7 +2,6 @@
 // the user has to confirm, since the item then starts immediately.
 
 import {
-  accountOf,
   answerTo,
   type CalendarEvent,
   type IpcResult,
@@ -10,7 +9,7 @@ import {
   MINUTE,
 } from '../../../shared/shared.ts';
 import { confirmDialog, dateTimeLabel } from '../../kit/kit.ts';
-import { accountName, agentName } from '../agent-name.ts';
+import { accountName, accountText, agentName } from '../agent-name.ts';
 import { state } from '../state.ts';
 import { carry } from './block-mark.ts';
 import { refreshCalendar } from './feed.ts';
@@ -54,7 +53,7 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   return true;
 }
 
-/** Continues a sentence about an event: ", as northwind on X". */
+/** Continues a sentence about an event: ", as @northwind on X". */
 export function whoseEvent(event: CalendarEvent): string {
   if (event.kind === 'scheduled-email') return `, to ${event.context.toEmail}`;
   const agent = state.agentsMap.get(event.agentId);
@@ -74,9 +73,9 @@ export function reschedule(event: CalendarEvent, to: number): Promise<IpcResult>
   return tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt });
 }
 
-/** "Maya runs at noon, as northwind on X." */
+/** "Maya runs at noon, as @northwind on X." */
 export const ofRun = (agent: LiveAgent, when: string): string =>
-  `${agentName(agent)} ${when}${accountOf(agent) && `, as ${accountName(agent)}`}.`;
+  `${agentName(agent)} ${when}${accountText(agent) && `, as ${accountName(agent)}`}.`;
 
 export async function planRun(agent: LiveAgent, runAt: number): Promise<void> {
   const agentId = agent.id;

@@ -52,6 +52,7 @@ function label(): string {
 
 async function press(): Promise<boolean> {
   const { agent } = editor;
+  editor.siteDescribedAs = undefined;
   const url = address.trim();
   if (url && agent.scrapedSite?.requestedUrl === url) return true;
   if (warning || (!url && adoptedCompany())) {
