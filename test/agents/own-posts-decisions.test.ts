@@ -39,6 +39,12 @@ test('the twenty newest posts are watched, each once and for three days', () => 
     '4',
     '5',
   ]);
+  // Each post gets its turn, and is read once more after its time.
+  for (const post of state.ownedPosts.slice(0, 5)) applyCheck(post, { kind: 'ok', newReplyIds: [] }, NOW);
+  const later = dueRecords(state.ownedPosts, NOW + 53 * HOUR);
+  expect(later.due.map(({ postId }) => postId)).toEqual(['6', '7', '8', '9', '10']);
+  expect(later.expired).toEqual([]);
+  for (const post of state.ownedPosts) applyCheck(post, { kind: 'ok', newReplyIds: [] }, NOW + 53 * HOUR);
   expect(dueRecords(state.ownedPosts, NOW + 53 * HOUR).expired).toHaveLength(2);
 
   stopRecord(state.ownedPosts[0], 'manual', NOW - 30 * DAY);

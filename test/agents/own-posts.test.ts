@@ -327,7 +327,7 @@ test('if there is no room for such a draft, the reply is left to the user', asyn
   expect(waitingIn(watch)).toEqual(['otto', 'pia', 'rude', 'sam']);
 });
 
-test('an answer that the site refuses is tried three times, not for three days', async () => {
+test('an answer that the site refuses is tried three times, and then left to the user', async () => {
   const { site, feed } = begin('x', POST.slice(0, POST.indexOf('  - otto')));
   const watch = watchPosts(site);
   feed.trouble = { deafReply: true };
@@ -339,6 +339,7 @@ test('an answer that the site refuses is tried three times, not for three days',
   expect(watch.lines()).toContain(
     "Left @pia's reply unanswered: Reply composer did not open for the selected Twitter post",
   );
+  expect(waitingIn(watch)).toEqual(['pia']);
 });
 
 test('while the account rests, its posts are not checked either', async () => {

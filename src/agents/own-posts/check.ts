@@ -20,6 +20,7 @@ import { type Answer, createAnswering, type OpenReply, type Watch } from './answ
 import {
   applyCheck,
   dueRecords,
+  isOver,
   makeRecord,
   registerPost,
   releaseStalePublishing,
@@ -137,13 +138,12 @@ export function createCheck(
         }
       });
       replies += partition.fresh.length;
-      open.push(
-        ...(await answering.sortAll(work, watch, {
-          post: { ...post, postText },
-          partition,
-          thread: outcome.thread,
-        })),
-      );
+      const unanswered = await answering.sortAll(work, watch, {
+        post: { ...post, postText },
+        partition,
+        thread: outcome.thread,
+      });
+      if (!isOver(post)) open.push(...unanswered);
       watched.update(post, (record) => {
         if (record.status === 'active')
           applyCheck(record, { kind: 'ok', newReplyIds: partition.newReplyIds });

@@ -20,7 +20,7 @@ const RULES = [
 ];
 
 const UNREAD =
-  'Nobody reads your answer before it goes out. So write one only where "kind" is "question" or "none", and leave "reply" empty for every other kind, also where you know the answer: those are for the author in person.';
+  'Nobody reads your answer before it goes out. So write one only where "kind" is "question" or "none", and leave "reply" empty for every other kind, also where you know the answer: those are for the author in person, and so is a question to which only they can know the answer.';
 
 /**
  * Adds the user's post to the settings when a draft answers a reply to it, so that a new version knows it

@@ -16,6 +16,7 @@ import { findAgent } from '../../store/store.ts';
 import type { Answer } from './answering.ts';
 import { ANSWERED_BY_HAND } from './last-look.ts';
 import { isSamePost, markSeen } from './records.ts';
+import { addNeedsYou } from './screening.ts';
 import { type PostKey, type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { watchProblem } from './watching.ts';
 
@@ -115,8 +116,12 @@ export function createAnswerPublishing(
     }
     // An answer that may have been sent is not written again.
     const settled = result.mayBeOut ? 'unconfirmed' : isLeft ? 'not_queued' : SETTLED[result.reason ?? ''];
-    if (settled) update(agentId, answer, (record) => markSeen(record, reply.id, settled));
-    else unsettle(agentId, answer);
+    if (settled) {
+      update(agentId, answer, (record) => {
+        markSeen(record, reply.id, settled);
+        if (isLeft) addNeedsYou(record, reply, 'unclear');
+      });
+    } else unsettle(agentId, answer);
     if (stopped) {
       host.sendLog({ level: 'info', msg: saying(answer, stopped), agentId });
       host.trackEvent('owned_post_reply_blocked', { platform, reason: stopped });

@@ -90,12 +90,21 @@ export function watchAgain(records: OwnedPostRecord[], account: string): boolean
   return back.length > 0;
 }
 
-/** `due`: posts whose replies are to be read now. `expired`: posts too old to be watched. */
+/** Answers come too late now. */
+export const isOver = ({ publishedAt }: OwnedPostRecord, now: Ms = Date.now()): boolean =>
+  now >= (publishedAt || 0) + ownPosts.WATCHED_MS;
+
+/**
+ * `due`: posts whose replies are to be read now, first those that have waited longest. `expired`: posts that
+ * were read to their end. The computer may have been off, so a post is read once more after its time.
+ */
 export function dueRecords(records: OwnedPostRecord[], now: Ms = Date.now()) {
   const active = records.filter(({ status }) => status === 'active');
-  const isExpired = ({ publishedAt }: OwnedPostRecord) => now >= (publishedAt || 0) + ownPosts.WATCHED_MS;
-  const due = active.filter((record) => !isExpired(record) && now >= (record.nextCheckAt ?? 0));
-  return { due: due.sort(newestFirst).slice(0, MAX_DUE), expired: active.filter(isExpired) };
+  const isExpired = (record: OwnedPostRecord) => isOver(record, record.lastCheckedAt ?? 0);
+  const due = active
+    .filter((record) => !isExpired(record) && now >= (record.nextCheckAt ?? 0))
+    .sort((one, other) => (one.nextCheckAt ?? 0) - (other.nextCheckAt ?? 0) || newestFirst(one, other));
+  return { due: due.slice(0, MAX_DUE), expired: active.filter(isExpired) };
 }
 
 export type CheckOutcome =

@@ -16,7 +16,7 @@ import type { Candidate } from './screening.ts';
 /** The upper ones matter more: where several are true, the first counts. */
 const KINDS = {
   danger:
-    'somebody may come to harm or needs help: an illness, an allergy, an accident, violence, despair, a threat. Also what is safe to eat or to take',
+    'somebody may come to harm or needs help: an illness, an allergy, an accident, violence, despair, a threat. Also whom a product is safe for, or what in it could harm them',
   child: 'a child seems to have written it, or it is about the safety of one',
   complaint:
     'a customer is unhappy or stuck: something is wrong, broken, late or missing, or they want money back',
