@@ -11,11 +11,12 @@ import {
   type SentNow,
   type SharedPage,
 } from '../engine/engine.ts';
-import type { Outreach, SendRequest } from '../outreach/outreach.ts';
+import type { Outreach, SendRequest, StoredSendRequest } from '../outreach/outreach.ts';
 import {
   accountOf,
   asSentence,
   friendlySendError,
+  isTooOld,
   type MessageStatus,
   MINUTE,
   mayLeaveLate,
@@ -24,6 +25,7 @@ import {
   SENDING_STOPPED,
   several,
   siteName,
+  tooOldText,
   tryOrLog,
 } from '../shared/shared.ts';
 import { OTHER_LANGUAGE, PERSON_GONE } from '../sites/sites.ts';
@@ -102,14 +104,15 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     }
   }
 
+  const onFile = () => tryOrLog('messages on file', outreach.sendRequests) ?? [];
+
   /**
    * Messages that should be sent but are not in the queue: the user is editing them, or their site had a
    * problem.
    */
   function notQueued() {
     const here = new Set([queue.inHand(), ...queue.waiting()].map((item) => item?.messageId));
-    const all = tryOrLog('messages on file', outreach.sendRequests) ?? [];
-    return all.filter(({ messageId }) => !here.has(messageId));
+    return onFile().filter(({ messageId }) => !here.has(messageId));
   }
 
   /** Messages that will not be sent until the user sends them again. The reason is shown on each of them. */
@@ -119,6 +122,20 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       outreach.cancelSendRequests(ids);
       outreach.recordKeptBack(ids, reason);
     });
+  }
+
+  /** Messages that could not leave for days go back to the user, who reviews them again. */
+  function returnToUser(old: StoredSendRequest[]): void {
+    for (const { agentId, messageId, since } of old) {
+      const reason = tooOldText(since);
+      outreach.setReviewed([messageId], 'pending_review');
+      recordKeptBack([{ agentId, messageId, requireApproval: true }], reason);
+      tell({ agentId, messageId, phase: 'failed' });
+    }
+    for (const [agentId, { length }] of Map.groupBy(old, (item) => item.agentId)) {
+      host.emit('outreach-updated', { agentId, status: 'pending_review' });
+      log('warn', `${several(length, 'message')} could not leave for days. Read them again.`, agentId);
+    }
   }
 
   const isOpen = ({ agentId, messageId }: SendRequest) => engine.openTexts.has(agentId, String(messageId));
@@ -141,6 +158,12 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const { agentId, messageId, requireApproval } = item;
     if (isOpen(item)) {
       waitForUser(item);
+      return 0;
+    }
+    // The computer may have slept for weeks since the message was added.
+    const old = onFile().filter((one) => one.messageId === messageId && isTooOld(one.since));
+    if (old.length > 0) {
+      returnToUser(old);
       return 0;
     }
     const { handle, status } = outreach.getMessage(messageId) ?? {};
@@ -352,7 +375,10 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     goOn(): void {
       if (!services.mayGoOn()) return;
       const now = Date.now();
-      for (const { since, notBefore, ...item } of notQueued()) {
+      const wanted = notQueued();
+      returnToUser(wanted.filter(({ since }) => isTooOld(since)));
+      for (const { since, notBefore, ...item } of wanted) {
+        if (isTooOld(since)) continue;
         if (notBefore <= now && mayLeaveLate(since) && !open.has(item.messageId)) queue.add(item);
       }
       if (queue.waiting().length > 0) drain();

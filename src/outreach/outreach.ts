@@ -55,7 +55,7 @@ export type { DraftInput, MessageStep, StoredMessage } from './messages.ts';
 export { agentPageShare, type PageBudget, type PageBudgetOptions, type PageCeiling } from './page-budget.ts';
 export { createResearchCache } from './research-cache.ts';
 export { dmSendCapFor } from './send-cap.ts';
-export type { SendRequest } from './send-requests.ts';
+export type { SendRequest, StoredSendRequest } from './send-requests.ts';
 export type { ConversationState, SocialRelationship } from './social-relationships.ts';
 export { isSuppressed, parseProfileUrl, suppressedSlugs } from './suppression.ts';
 export { normalize, valid } from './x-handles.ts';

@@ -1,7 +1,7 @@
 // Texts that the user sent, but that could not go out at that moment.
 
 import type { Ms } from './records/records.ts';
-import { HOUR } from './time.ts';
+import { DAY, HOUR } from './time.ts';
 
 /** A text that is this much late counts as delayed. */
 export const DELAYED = 2 * HOUR;
@@ -12,4 +12,19 @@ export const DELAYED = 2 * HOUR;
 export function mayLeaveLate(sentAt: Ms, now = new Date()): boolean {
   const isFresh = now.getTime() - sentAt < DELAYED;
   return isFresh || (now.getHours() >= 8 && now.getHours() < 20);
+}
+
+/** Long enough for a weekend with a holiday. */
+const MAX_WAIT = 4 * DAY;
+
+/**
+ * "Our course starts on Monday" is wrong a week later. So the user decides again about a text that has waited
+ * for days, whatever it waited for.
+ */
+export const isTooOld = (since: Ms, now = Date.now()): boolean => now - since > MAX_WAIT;
+
+/** For the user, on such a text. */
+export function tooOldText(since: Ms, what = 'You sent this'): string {
+  const day = new Date(since).toLocaleDateString([], { dateStyle: 'long' });
+  return `${what} on ${day}, and it could not leave then. Read it again before it goes out.`;
 }

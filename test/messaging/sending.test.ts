@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { PERSON_GONE, SendError } from '../../src/sites/sites.ts';
+import { at } from '../outreach/temporary.ts';
 import { messagingOf, writer } from './setup.ts';
 
 test('approved messages are sent one after another, the oldest first, and only once', async () => {
@@ -464,6 +465,38 @@ test('after a restart the remaining messages are sent, once runs are allowed', a
   expect(site.received).toEqual(['mila: Hello mila.', 'pia: Hello pia.']);
   goOn();
   expect(outreach.sendRequests()).toEqual([]);
+});
+
+test.each([
+  ['after a night, messages go on by themselves', '2026-08-04T08:30:00', ['mila', 'otto']],
+  ['after three weeks, they are reviewed again first', '2026-08-24T08:30:00', []],
+])('when the computer was off: %s', async (_, morning, expected) => {
+  const { draft, site, ask, progress, outreach, goOn, status } = messagingOf();
+  at('2026-08-03T18:00:00');
+  const ids = draft(['mila', 'otto']);
+  outreach.setReviewed(ids, 'approved');
+  for (const messageId of ids) outreach.requestSend({ agentId: 'a', messageId, requireApproval: true });
+  at(morning);
+  goOn();
+  if (expected.length > 0) await progress();
+  expect(site.received).toEqual(expected.map((name) => `${name}: Hello ${name}.`));
+  if (expected.length > 0) return;
+  expect(ids.map(status)).toEqual(['pending_review', 'pending_review']);
+  expect(outreach.getMessage(ids[0])?.last_error).toMatch(/^You sent this on .*2026.*Read it again/);
+  await ask('outreach-send-now', { agentId: 'a', messageId: ids[1] });
+  expect(await progress()).toEqual(['otto sent']);
+});
+
+test('messages whose computer slept for weeks between two of them are reviewed again first', async () => {
+  const { draft, site, ask, outreach, status } = messagingOf();
+  at('2026-08-03T18:00:00');
+  const messageIds = draft(['mila', 'otto']);
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  site.afterSending = () => at('2026-08-24T08:30:00');
+  await ask('outreach-send-all', { agentId: 'a' });
+  await vi.waitFor(() => expect(outreach.sendRequests()).toEqual([]));
+  expect(site.received).toEqual(['mila: Hello mila.']);
+  await vi.waitFor(() => expect(messageIds.map(status)).toEqual(['sent', 'pending_review']));
 });
 
 test('messages that the user stops are not sent later, not even after a restart', async () => {
