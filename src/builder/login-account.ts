@@ -1,9 +1,9 @@
 // Finds the account that is logged in on the new agent's site, and whether the agent can work with it.
 
-import { type AgentBrowser, loginPlatform } from '../browser/browser.ts';
+import { type AgentBrowser, isOnPlatform, loginPlatform } from '../browser/browser.ts';
 import { confirmAccount } from '../engine/engine.ts';
-import { type Handlers, messageOf } from '../shared/shared.ts';
-import { loggedInAs } from '../sites/sites.ts';
+import { type Handlers, messageOf, platformFacts } from '../shared/shared.ts';
+import { loggedInAs, platformLogins } from '../sites/sites.ts';
 
 export interface LoginAccountServices {
   browser: Pick<AgentBrowser, 'newHiddenPage'>;
@@ -18,6 +18,10 @@ export function loginAccountRequest({ browser }: LoginAccountServices): Handlers
       const { page, close } = await browser.newHiddenPage();
       try {
         const account = (await loggedInAs(page, site, { mayLeave: true }))?.name ?? '';
+        // For a known account no page was loaded, and only a page shows the site's language.
+        const login = platformLogins[site];
+        const isMissing = !platformFacts(platform)?.inAnyLanguage && !isOnPlatform(login, page.url());
+        if (isMissing) await login.findAccount?.(page);
         const warning = await confirmAccount({ page, platform }, site, own).then(() => '', messageOf);
         return warning ? { ok: true, account, warning } : { ok: true, account };
       } catch (error) {

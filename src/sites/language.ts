@@ -1,7 +1,7 @@
 // The language that a site speaks with the user. Most agents need it in English.
 
 import type { Page } from 'puppeteer-core';
-import { isOnPlatform, type LoginPlatform } from '../browser/browser.ts';
+import { isOnPlatform, type LoginPlatform, sessionOf } from '../browser/browser.ts';
 import { type PlatformKey, platformFacts } from '../shared/shared.ts';
 import { isEnglish } from './labels.ts';
 import { platformLogins } from './logins.ts';
@@ -17,7 +17,9 @@ export async function assertLanguage(page: Page, kind: PlatformKey, site: LoginP
   // A page that does not answer is reported elsewhere.
   const language = await page.evaluate(() => document.documentElement.lang).catch(() => '');
   if (isEnglish(language)) return;
-  const reason = `${login.name} is in ${nameOf(language)}. Agents need it in English: change that in its settings.`;
+  // To strangers, sites speak the language of the browser.
+  if (!sessionOf(login, await page.browserContext().cookies())) return;
+  const reason = `${login.name} is in ${nameOf(language)}. Agents need it in English: change that in the site's settings.`;
   throw new SendError(reason, OTHER_LANGUAGE);
 }
 

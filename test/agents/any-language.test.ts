@@ -19,6 +19,8 @@ vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 interface Case {
   site: OpenSite;
   worker: { agent: Agent; run(): Promise<unknown>; prompts(): string[] };
+  /** Looks for a post to answer, for a draft or a trial. */
+  find?(): Promise<unknown>;
   /** Publishes a text that the user has approved. */
   publish?(): Promise<{ ok: boolean; error?: string }>;
   /** What the agent wrote where it belongs, and whom it judged. */
@@ -33,7 +35,7 @@ const CASES: [name: string, open: () => Promise<Case>][] = [
       const worker = site.answerer();
       const { context } = site;
       const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
-      return { site, worker, publish: () => worker.publish(item), done: site.answers };
+      return { site, worker, find: worker.find, publish: () => worker.publish(item), done: site.answers };
     },
   ]),
   [
@@ -73,7 +75,7 @@ const CASES: [name: string, open: () => Promise<Case>][] = [
 ];
 
 test.each(CASES)('%s', async (_name, open) => {
-  const { site, worker, publish, done } = await open();
+  const { site, worker, find, publish, done } = await open();
   await using _ = site;
   site.speak('eo');
   hurry(site.page);
@@ -86,6 +88,7 @@ test.each(CASES)('%s', async (_name, open) => {
     expect(done()).toHaveLength(1);
     return;
   }
+  if (find) problems.push(await find().then(() => '', messageOf));
   for (const problem of problems) expect(problem).toContain('is in Esperanto. Agents need it in English');
   expect(done()).toEqual([]);
   expect(worker.prompts()).toEqual([]);

@@ -25,6 +25,7 @@ export interface Answerer {
   book: AccountBook;
   publish(item: PublishItem, trigger?: SendTrigger): Promise<PublishResult>;
   run(): Promise<unknown>;
+  find(): Promise<unknown>;
   lines(): string[];
   prompts(): string[];
   /** What the model answers to each kind of question. */

@@ -3,7 +3,7 @@
 import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
 import { several } from '../../shared/shared.ts';
-import { linkedin } from '../../sites/sites.ts';
+import { assertLanguage, linkedin } from '../../sites/sites.ts';
 import { pickPost, say } from '../common/common.ts';
 import { isKnown, objectionTo, type Reason, summary } from './screening.ts';
 import type { CommentWork } from './settings.ts';
@@ -61,6 +61,7 @@ export async function findPost(
     emit('status', 'needs-login');
     return { pool: 0, reason: '' };
   }
+  await assertLanguage(work.page, work.platform, 'linkedin');
   say(work, `Collected ${several(posts.length, 'post')} for "${keyword}".`);
   const account = await linkedin.readAccount(work.page).catch(() => undefined);
   const search: Search = { mustPick, isForReview: work.gate.trigger !== 'run', account };

@@ -3,7 +3,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
-import { threads } from '../../sites/sites.ts';
+import { assertLanguage, threads } from '../../sites/sites.ts';
 import { reportBlocked, whySiteRests } from '../common/common.ts';
 import { belowOwnPost } from '../own-posts/prompt.ts';
 import { lookAt } from './answering.ts';
@@ -29,6 +29,7 @@ export function createThreads(services: ThreadsServices): AgentModule<ThreadsCon
           return [];
         }
         await threads.openHome(work.page);
+        await assertLanguage(work.page, work.platform, 'threads');
         const posts = await findPosts({ ...work, ...services }, options);
         return posts.map(({ id, url: postUrl, author, text: postText }) => ({
           id,
