@@ -52,6 +52,14 @@ const LABELS = {
   'linkedin.current-company': /current company/i,
 
   'reddit.user-menu': /user menu/i,
+  'reddit.comment': /^comment$/i,
+  /** Buttons that show more of a thread. */
+  'reddit.more': /(view|see|load|\d+) more comment|show more|more repl/i,
+  'reddit.flair': /flair/i,
+  'reddit.send': /send/i,
+  'reddit.join': /^join$/i,
+  'reddit.joined': /\bJoined\b/,
+  'reddit.no-results': /\bcouldn.t find any results\b/i,
 
   'threads.log-in': /^log in$/i,
   'threads.profile': /^profile$/i,
@@ -74,6 +82,20 @@ const LABELS = {
   /** What a conversation shows beside its messages. */
   'instagram.beside-messages':
     /^(sent|seen|delivered|message|details|information|today|yesterday|active now)$/i,
+
+  'x.ad': /^(Ad|Promoted)$/,
+  'x.send': /^(reply|post)$/i,
+  /** The button that throws away an unsent text. The other one saves it. */
+  'x.discard': /^discard$/i,
+  /** The account has asked to follow somebody. */
+  'x.requested': /pending|requested|cancel.*request/i,
+  /** Shown in place of a chat. */
+  'x.use-number': /^use x number$/i,
+  /** Notices in place of what a page should show. */
+  'x.slow-down': /rate limit exceeded|something went wrong|temporarily limited/i,
+  'x.missing': /account suspended|this account doesn.t exist/i,
+  'x.protected': /these posts are protected/i,
+  'x.no-results': /\bno results for\b/i,
 };
 
 export type Label = keyof typeof LABELS;

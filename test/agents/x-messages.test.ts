@@ -26,7 +26,8 @@ function writer() {
     twitterHandle: '@Ada',
     followQualifiedProspects: true,
   };
-  const work = { page: setup.page, persona: { twitterHandle: 'ada' } } as PageWork<XDmConfig>;
+  const { platform } = agent;
+  const work = { page: setup.page, platform, persona: { twitterHandle: 'ada' } } as PageWork<XDmConfig>;
   const messenger = createMessenger({ outreach, needs: () => undefined, stop: vi.fn() });
   const id = outreach.insertDraft({ agentId: 'a', handle: 'mila', draft: TEXT });
   const message = () => outreach.getMessage(id);

@@ -134,5 +134,8 @@ function sendButton(dom: Dom): HTMLElement | undefined {
   return dom
     .findAll('*')
     .filter((element) => element.localName.includes('button') && !element.matches(':disabled'))
-    .find((button) => /send/i.test(`${button.ariaLabel ?? ''} ${button.dataset.testid ?? ''}`));
+    .find(
+      (button) =>
+        button.dataset.testid?.includes('send') || dom.says(button.ariaLabel ?? '', 'reddit.send') === 'yes',
+    );
 }

@@ -84,11 +84,11 @@ export async function unfoldAll(page: Page, rounds = 4): Promise<boolean> {
 const unfold: Action<[], boolean> = {
   run(dom) {
     const folded = dom.findAll('button, faceplate-partial [role="button"]:not(a)').filter((button) => {
-      const label = `${dom.textOf(button)} ${button.getAttribute('aria-label') ?? ''}`.trim().toLowerCase();
+      const label = `${dom.textOf(button)} ${button.getAttribute('aria-label') ?? ''}`.trim();
       // An element with the role of a button can contain a whole comment.
       if (label.length > 40) return false;
       if (dom.enclosing('faceplate-partial[src*="comments"]', button)) return true;
-      return /(view|see|load|\d+) more comment|show more|more repl/.test(label);
+      return dom.says(label, 'reddit.more') === 'yes';
     });
     for (const button of folded.slice(0, 3)) button.click();
     scrollTo(0, document.documentElement.scrollHeight);

@@ -169,7 +169,7 @@ function isDrawn(dom: Dom): boolean {
   const main = dom.find('main');
   return (
     dom.find('a[href*="/comments/"]', main ?? document) !== null ||
-    /\bcouldn.t find any results\b/i.test(dom.textOf(main))
+    dom.says(dom.textOf(main), 'reddit.no-results') === 'yes'
   );
 }
 

@@ -69,9 +69,9 @@ export async function joinSubreddit(page: Page, subreddit: string, emit?: EmitAg
 
 const clickJoin: Action<[], boolean> = {
   run(dom) {
-    if (/\bJoined\b/.test(dom.allText())) return false;
+    if (dom.says(dom.allText(), 'reddit.joined') === 'yes') return false;
     const buttons = dom.findAll('button, shreddit-join-button');
-    const join = buttons.find((button) => dom.textOf(button).toLowerCase() === 'join');
+    const join = buttons.find((button) => dom.says(dom.textOf(button), 'reddit.join') === 'yes');
     join?.click();
     return join !== undefined;
   },

@@ -162,7 +162,9 @@ async function selectFlair(page: Page, name = ''): Promise<void> {
 const openFlairs: Action<[], boolean> = {
   run(dom) {
     const buttons = dom.findAll('button, [role="button"]').filter(dom.isVisible);
-    const opener = buttons.find((button) => dom.textOf(button).toLowerCase().includes('flair'));
+    const opener =
+      buttons.find(({ id }) => id.includes('flair')) ??
+      buttons.find((button) => dom.says(dom.textOf(button), 'reddit.flair') === 'yes');
     opener?.click();
     return opener !== undefined;
   },

@@ -192,7 +192,7 @@ const clickSubmit: Action<[holder: number], void> = {
     const id = 'comment-composer-submit-button';
     const buttons = dom
       .findAll('button')
-      .filter((button) => button.id === id || dom.textOf(button).toLowerCase() === 'comment');
+      .filter((button) => button.id === id || dom.says(dom.textOf(button), 'reddit.comment') === 'yes');
     const of = (place: Element | null) =>
       buttons.filter((button) => dom.enclosing('shreddit-composer', button) === place);
     const own = of(composer);

@@ -106,7 +106,8 @@ export function readCards(dom: Dom, selector: string, statusPath: string, limit 
             .findAll('span, div', card)
             .some(
               (label) =>
-                /^(Ad|Promoted)$/.test(dom.textOf(label)) && !label.closest('a, [data-testid="tweetText"]'),
+                dom.says(dom.textOf(label), 'x.ad') === 'yes' &&
+                !label.closest('a, [data-testid="tweetText"]'),
             ),
         answered: named.flatMap((link) => /^@(\w+)$/.exec(dom.textOf(link))?.[1] ?? []),
         reason: context && (isRepost ? 'repost' : 'other'),

@@ -143,6 +143,6 @@ function chat(dom: Dom, composers: string, headers: string, threads: string): Ch
       location.pathname.startsWith('/i/chat/') &&
       dom
         .findAll('button, [role="button"]')
-        .some((button) => /^use x number$/i.test(dom.textOf(button)) && isShown(button)),
+        .some((button) => dom.says(dom.textOf(button), 'x.use-number') === 'yes' && isShown(button)),
   };
 }

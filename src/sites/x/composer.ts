@@ -173,7 +173,7 @@ const pressSubmit: Action<[selector: string, anywhere: boolean, click: boolean],
     const named = names.flatMap((name) => dom.findAll(`[data-testid="${name}"]`, root));
     const worded = dom
       .findAll('[role="button"]', root)
-      .filter((button) => /^(reply|post)$/i.test(dom.textOf(button)));
+      .filter((button) => dom.says(dom.textOf(button), 'x.send') === 'yes');
     const buttons = [...named, ...(anywhere ? [] : worded)].filter((button) => button.offsetParent !== null);
     const button = buttons.find(isEnabled);
     if (click) button?.click();
@@ -185,6 +185,6 @@ const clickDiscard: Action<[], void> = {
   run(dom) {
     const sheet = dom.find('[data-testid="confirmationSheetDialog"]') ?? dom.find('[role="alertdialog"]');
     const buttons = sheet ? dom.findAll('button, [role="button"]', sheet) : [];
-    buttons.find((button) => dom.textOf(button).toLowerCase() === 'discard')?.click();
+    buttons.find((button) => dom.says(dom.textOf(button), 'x.discard') === 'yes')?.click();
   },
 };

@@ -110,7 +110,7 @@ const followAction: Action<[handle: string, click: boolean], FollowState> = {
       const people = label.match(/@\w+/g) ?? [];
       if (people.length !== 1 || people[0] !== `@${handle}` || button.getClientRects().length === 0) continue;
       if (id.endsWith('-unfollow')) return 'following';
-      if (id.endsWith('-cancel') || /pending|requested|cancel.*request/.test(label)) return 'requested';
+      if (id.endsWith('-cancel') || dom.says(label, 'x.requested') === 'yes') return 'requested';
       if (!id.endsWith('-follow')) continue;
       if (button.matches(':disabled, [aria-disabled="true"]')) return 'unavailable';
       if (click) button.click();

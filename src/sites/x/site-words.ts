@@ -22,10 +22,6 @@ export const WRITTEN_BY_PEOPLE = [
   .concat('[contenteditable]', '[role="heading"]', 'h1', 'h2')
   .join(', ');
 
-const SLOW_DOWN = /rate limit exceeded|something went wrong|temporarily limited/i;
-const MISSING = /account suspended|this account doesn.t exist/i;
-const GONE = new RegExp(`these posts are protected|${MISSING.source}`, 'i');
-
 export interface Notice {
   /** The site wants fewer requests from the account. */
   slowDown: boolean;
@@ -37,14 +33,11 @@ export interface Notice {
   empty: boolean;
 }
 
+/** What the site says on the open profile. */
 export async function readNotice(page: Page): Promise<Notice> {
-  const words = await readPage(page, siteWords, WRITTEN_BY_PEOPLE);
-  return {
-    slowDown: SLOW_DOWN.test(words ?? '') || (await isRefused(page)),
-    gone: GONE.test(words ?? ''),
-    missing: MISSING.test(words ?? ''),
-    empty: words === null,
-  };
+  const { isNobody, ...notice } = await readPage(page, noticeOf, WRITTEN_BY_PEOPLE);
+  const slowDown = notice.slowDown || (await isRefused(page));
+  return { ...notice, slowDown, gone: notice.gone || (isNobody && !slowDown) };
 }
 
 /** Whether the page shows no posts because the site refused its requests, whatever language it says that in. */
@@ -53,11 +46,26 @@ export const isRefused = async (page: Page): Promise<boolean> =>
   !(await readPage(page, (dom, post) => dom.find(post) !== null, postElement));
 
 /** Whether the site says that a search found nothing. While the page is loading, it does not say anything. */
-export async function hasNoResults(page: Page): Promise<boolean> {
-  return /\bno results for\b/i.test((await readPage(page, siteWords, WRITTEN_BY_PEOPLE)) ?? '');
-}
+export const hasNoResults = (page: Page): Promise<boolean> =>
+  readPage(
+    page,
+    (dom, except) => {
+      const column = dom.find('[data-testid="primaryColumn"]');
+      return column !== null && dom.says(dom.allText(column, except), 'x.no-results') === 'yes';
+    },
+    WRITTEN_BY_PEOPLE,
+  );
 
-function siteWords(dom: Dom, except: string): string | null {
+function noticeOf(dom: Dom, except: string) {
   const column = dom.find('[data-testid="primaryColumn"]');
-  return column && dom.allText(column, except);
+  const words = column ? dom.allText(column, except) : '';
+  const missing = dom.says(words, 'x.missing');
+  return {
+    slowDown: dom.says(words, 'x.slow-down') === 'yes',
+    gone: missing === 'yes' || dom.says(words, 'x.protected') === 'yes',
+    missing: missing === 'yes',
+    empty: column === null,
+    /** In another language, the site says something in place of the person. */
+    isNobody: missing === 'unknown' && words !== '' && dom.find('[data-testid="UserName"]') === null,
+  };
 }

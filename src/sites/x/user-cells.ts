@@ -93,7 +93,7 @@ function userCells(dom: Dom, mainOnly: boolean): UserCell[] {
         .split('\n')
         .map((line) => line.trim())
         .filter(Boolean);
-      if (lines.some((line) => line === 'Ad' || line === 'Promoted')) return [];
+      if (lines.some((line) => dom.says(line, 'x.ad') === 'yes')) return [];
       // People can choose "@somebody" as their display name. Only the link contains the real handle.
       const linked = dom
         .findAll('a[href^="/"]', cell)
