@@ -4,15 +4,23 @@
 import { expect, test, vi } from 'vitest';
 import { type Agent, messageOf, platformFacts } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
+import { postUrl } from '../doubles/reddit/content.ts';
 import { openInstagram } from '../sites/instagram-setup.ts';
 import { openLinkedIn } from '../sites/linkedin-setup.ts';
 import type { OpenSite } from '../sites/open-site.ts';
+import { openReddit } from '../sites/reddit-setup.ts';
 import { openThreads } from '../sites/threads-setup.ts';
+import { openX } from '../sites/x-setup.ts';
 import { instagramFinder } from './instagram-dm-setup.ts';
 import { linkedinFinder } from './linkedin-outreach-setup.ts';
 import { postAgent } from './linkedin-setup.ts';
+import { redditFinder } from './reddit-dm-setup.ts';
+import { POST_ITEM, redditPostAgent } from './reddit-post-setup.ts';
+import { redditReplyAgent } from './reddit-reply-setup.ts';
 import { SITES } from './six-sites.ts';
 import { threadsAgent } from './threads-setup.ts';
+import { xFinder } from './x-dm-setup.ts';
+import { xAgent } from './x-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -57,6 +65,71 @@ const CASES: [name: string, open: () => Promise<Case>][] = [
     },
   ],
   [
+    'posts on X',
+    async () => {
+      const site = await openX();
+      const worker = xAgent(site, { platform: 'twitter-post' });
+      return { site, worker, done: () => site.x.by('ada') };
+    },
+  ],
+  [
+    'posts on Reddit',
+    async () => {
+      const site = await openReddit();
+      const worker = redditPostAgent(site);
+      const done = () => site.reddit.posts.filter(({ author, flair }) => author === 'ada' && flair);
+      return { site, worker, publish: () => worker.publish(POST_ITEM), done };
+    },
+  ],
+  [
+    'answers to comments on Reddit',
+    async () => {
+      const site = await openReddit();
+      const [post] = site.reddit.write(`## How did your first customers find you?
+r/SaaS by mila, 5h ago, 40 points
+
+Mine do not.
+
+- otto, 4h ago, 9 points: Through a newsletter of somebody whom I met by accident.`);
+      const worker = redditReplyAgent(site);
+      const [{ id, author, text }] = post.comments;
+      const context = {
+        postUrl: `https://www.reddit.com${postUrl(post)}`,
+        targetKind: 'comment',
+        targetCommentAuthor: author,
+        targetCommentText: text,
+      } as const;
+      const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+      const done = () => post.comments.filter(({ parent }) => parent === id);
+      return { site, worker, publish: () => worker.publish(item), done };
+    },
+  ],
+  [
+    'messages on X',
+    async () => {
+      const people = '- pia (Pia Lindqvist), 5120 followers: Freelance brand designer.';
+      const site = await openX('- pia, 5h ago: A client paid my invoice after 94 days today.', people);
+      const worker = xFinder(site);
+      return { site, worker, publish: sendingDrafts(worker), done: () => site.x.letters.all };
+    },
+  ],
+  [
+    'messages on Reddit',
+    async () => {
+      const site = await openReddit();
+      site.reddit.write(`## My invoice is late
+r/freelance by mila, 5h ago, 40 points
+
+My client pays sixty days after the date, and every time they call it an oversight.
+
+- otto, 4h ago, 3 points: lol
+- otto, 4h ago, 2 points: same here
+- otto, 4h ago, 1 points: F`);
+      const worker = redditFinder(site);
+      return { site, worker, publish: sendingDrafts(worker), done: () => site.reddit.letters.all };
+    },
+  ],
+  [
     'messages on Instagram',
     async () => {
       const site = await openInstagram();
@@ -73,6 +146,15 @@ const CASES: [name: string, open: () => Promise<Case>][] = [
     },
   ],
 ];
+
+/** Sends the messages that the agent has drafted. */
+const sendingDrafts = (worker: ReturnType<typeof xFinder> | ReturnType<typeof redditFinder>) => async () => {
+  for (const { id, draft: text } of worker.drafts()) {
+    const message = worker.outreach.getMessage(id) ?? expect.unreachable();
+    await worker.module.messenger?.send(worker.work() as never, message, { text, release: async () => {} });
+  }
+  return { ok: true };
+};
 
 test.each(CASES)('%s', async (_name, open) => {
   const { site, worker, find, publish, done } = await open();

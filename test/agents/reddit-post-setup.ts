@@ -1,6 +1,7 @@
 // Creates a Reddit post agent that works on the stand-in.
 
 import { vi } from 'vitest';
+import { inferLinkPolicy } from '../../src/agents/reddit-post/links.ts';
 import { createRedditPost } from '../../src/agents/reddit-post/reddit-post.ts';
 import {
   type NewDraft,
@@ -20,6 +21,23 @@ export const POST = {
   body: 'I was a designer for nine years and waited for most invoices.\n\nWhat worked for you?',
   flair: 'question',
   rationale: 'Everybody there has this problem.',
+};
+
+/** An approved post for a community that wants a flair. */
+export const POST_ITEM: NewDraft = {
+  id: 'd',
+  type: 'post',
+  title: POST.title,
+  content: POST.body,
+  context: {
+    subreddit: 'startups',
+    title: POST.title,
+    flairName: 'Question',
+    flairRequired: true,
+    researchAt: Date.now(),
+    rulesLoaded: true,
+    linkPolicy: inferLinkPolicy([], []),
+  },
 };
 
 export function redditPostAgent({ page }: Setup, settings: Partial<Agent> = {}, book?: AccountBook) {

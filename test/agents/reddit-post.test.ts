@@ -10,7 +10,7 @@ import { hurry } from '../doubles/hurry.ts';
 import { communities } from '../doubles/reddit/communities.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
-import { POST, redditPostAgent, withServices } from './reddit-post-setup.ts';
+import { POST, POST_ITEM, redditPostAgent, withServices } from './reddit-post-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -51,22 +51,6 @@ const own = () => setup.reddit.posts.filter(({ author }) => author === 'ada');
 type Poster = ReturnType<typeof redditPostAgent>;
 const draft = async ({ module, work }: Poster, reserved: string[] = []) =>
   (await module.studiedPosts?.draft(work(), reserved)) ?? [];
-
-const POST_ITEM: NewDraft = {
-  id: 'd',
-  type: 'post',
-  title: POST.title,
-  content: POST.body,
-  context: {
-    subreddit: 'startups',
-    title: POST.title,
-    flairName: 'Question',
-    flairRequired: true,
-    researchAt: Date.now(),
-    rulesLoaded: true,
-    linkPolicy: inferLinkPolicy([], []),
-  },
-};
 
 test('an agent studies its subreddits once, and drafts what each of them allows', async () => {
   const agent = redditPostAgent(setup);

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import { DAY } from '../../src/shared/shared.ts';
 import { readStanding } from '../../src/sites/reddit/account.ts';
@@ -401,4 +401,24 @@ test('the logged-in account is read from the user menu, or from the address of t
   reddit.logOut();
   await show('<p>Welcome.</p>');
   expect(await findAccount?.(page)).toBeUndefined();
+});
+
+test('in a language that nobody knows, accounts are judged, threads unfolded and removed posts noticed', async () => {
+  const { page, reddit, speak } = setup;
+  speak('eo');
+  onTestFinished(() => speak(''));
+  Object.assign(reddit.person('ada'), { cakeDay: Date.now() - 20 * DAY, commentKarma: 7 });
+  expect(await site.checkAccountEligibility(page, 'ada')).toMatchObject({ reason: 'low-karma' });
+
+  const comments = Array.from(
+    { length: 30 },
+    (_, n) => `- person${n}, 2h ago, 1 points: Answer number ${n}, again.`,
+  );
+  const post = await open(
+    `## Who else waits?\nr/SaaS by ada, 5h ago, 9 points\n\nTell me.\n\n${comments.join('\n')}`,
+  );
+  expect(await site.scrapeAllCommenters(page, 'ada')).toHaveLength(30);
+  expect(await site.readModeration(page)).toMatchObject({ status: 'active' });
+  post.notice = 'Un moderador ha eliminado esta publicación.';
+  expect(await site.readModeration(page)).toMatchObject({ status: 'removed', reason: 'reddit_filters' });
 });

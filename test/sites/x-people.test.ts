@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { x as site } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { readPeople } from '../doubles/x/people.ts';
@@ -51,4 +51,21 @@ test('the words of people are not taken for a notice of the site', async () => {
   expect(await site.readNotice(page)).toEqual({ slowDown: false, gone: false, missing: false, empty: false });
   x.trouble.slowDown = true;
   expect(await site.readProfile(page, 'mila')).toMatchObject({ slowDown: true });
+});
+
+test('in a language that nobody knows, X says that it wants fewer requests, or that somebody is gone', async () => {
+  const { x, page, speak } = setup;
+  speak('eo');
+  onTestFinished(() => speak(''));
+  x.people = readPeople('- mila (Mila), 12 followers: Writes.');
+  const look = async () => {
+    await site.openPerson(page, 'mila');
+    return site.readNotice(page);
+  };
+  expect(await look()).toMatchObject({ slowDown: false, gone: false });
+  x.trouble.slowDown = true;
+  expect(await look()).toMatchObject({ slowDown: true, gone: false });
+  x.trouble = {};
+  x.people[0].marks.push('suspended');
+  expect(await look()).toMatchObject({ slowDown: false, gone: true });
 });

@@ -87,7 +87,8 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   const all = reddit.posts.filter(({ subreddit }) => subreddit === community.name);
   const own = all.filter(({ notice }) => !notice);
   if (what === 'comments') {
-    const post = all.find((other) => other.id === id && (!other.notice || other.author === visitor.name));
+    const asked = id.replace('.json', '');
+    const post = all.find((other) => other.id === asked && (!other.notice || other.author === visitor.name));
     if (post && url.pathname.endsWith('.json')) return json([dataOf(post), {}]);
     const sort = url.searchParams.get('sort') as Sort | null;
     return (

@@ -12,7 +12,7 @@ export class PostComposer extends HTMLElement {
     const flairs: string[] = JSON.parse(this.getAttribute('flairs') ?? '[]');
     root.innerHTML = `<link rel="stylesheet" href="/static/site.css"><form class="composer card">
       <textarea name="title" aria-label="Title" rows="1" maxlength="300" placeholder="Title"></textarea>
-      <div class="flairs"><button type="button" class="plain" id="reddit-post-flair-button">Post flair</button>
+      <div class="flairs"><button type="button" class="plain" id="reddit-post-flair-button" data-picker>Post flair</button>
         <span data-chosen></span><div role="listbox" hidden></div></div>
       <div class="tools"><button type="submit" class="button" id="inner-post-submit-button">Post</button></div></form>`;
     const find = <T extends HTMLElement>(selector: string) => root.querySelector(selector) as T;
@@ -38,7 +38,7 @@ export class PostComposer extends HTMLElement {
       }),
     );
     find('.flairs').hidden = flairs.length === 0;
-    find('#reddit-post-flair-button').onclick = () => {
+    find('[data-picker]').onclick = () => {
       list.hidden = !list.hidden;
     };
 
