@@ -359,6 +359,28 @@ test('the tab starts with its overview, and pressing a button on a card does not
   await main.page.waitForSelector('.campaign-home');
 });
 
+test('one question settles all e-mails of a campaign that could not leave for days', async () => {
+  await open(
+    [campaign('c1', { awaiting_review: 12, missed: 12, missed_since: '2025-08-05T09:00:00.000Z' })],
+    {
+      settleMissedEmails: { ok: true, settled: 12 },
+    },
+  );
+  const text = '12 emails have waited since Aug 5.';
+  await main.reads('.campaign-card footer .failed', text);
+  await main.click('.campaign-card .open');
+  await main.reads('.to-review span', `${text} Do you still want to send them?`);
+  await main.click('.to-review button::-p-text(Skip all)');
+  await main.click('.question button::-p-text(Skip all)');
+  await main.reads('.toast', '12 emails skipped.');
+  await main.click('.to-review button::-p-text(Send at a good hour)');
+  const whose = { agentId: 'profile', campaignId: 'c1' };
+  expect(await main.called('settleMissedEmails', 2)).toEqual([
+    { ...whose, how: 'skip' },
+    { ...whose, how: 'plan' },
+  ]);
+});
+
 const WRITTEN_TO = {
   id: 'p1',
   name: 'Bo',

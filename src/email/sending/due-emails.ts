@@ -3,14 +3,14 @@
 // time.
 
 import type { TimedJob } from '../../engine/engine.ts';
-import { DELAYED, mayLeaveLate } from '../../shared/shared.ts';
+import { DELAYED, isTooOld, mayLeaveLate } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { MAX_SYNC_AGE_MS } from '../inbox/eligibility.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import type { FindBlock } from './send-block.ts';
-import type { EmailSendQueue } from './send-queue.ts';
+import { type EmailSendQueue, waitsSince } from './send-queue.ts';
 import type { Sender } from './sender.ts';
 
 export interface DueEmailServices {
@@ -39,9 +39,8 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
 
   /** Tells the user why an e-mail waits, but not if it only waits briefly for a sync of the inbox. */
   function tell(message: AddressedEmail, reason: string): void {
-    const { id: messageId, agent_id: agentId, scheduled_at, asked_at, error } = message;
-    const since = Date.parse(scheduled_at ?? asked_at ?? '');
-    if (error === reason || Date.now() - since < MAX_SYNC_AGE_MS) return;
+    const { id: messageId, agent_id: agentId, error } = message;
+    if (error === reason || Date.now() - waitsSince(message) < MAX_SYNC_AGE_MS) return;
     db.setStatus(messageId, 'approved', { error: reason });
     host.emit('outreach-email-updated', { agentId, messageId });
   }
@@ -54,17 +53,20 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
       const findBlock = findBlocksNow();
       let isAdded = false;
       const late: string[] = [];
+      const old: AddressedEmail[] = [];
       const due = db.dueScheduled(isoTime()).concat(db.sendRequests()).sort(queue.byFailure);
       for (const { id: messageId, agent_id: agentId } of due) {
         const message = db.getMessage(messageId);
         if (!message) continue;
-        if (message.asked_at && !mayLeaveLate(Date.parse(message.asked_at))) continue;
         const reason = reasonToWait(message, findBlock);
         const isAsked = message.asked_at !== null && message.asked_alone === 1;
         if (reason) tell(message, reason);
+        else if (isTooOld(waitsSince(message))) old.push(message);
+        else if (message.asked_at && !mayLeaveLate(Date.parse(message.asked_at))) continue;
         else if (isLate(message) && !queue.holds(messageId)) late.push(messageId);
         else if (queue.add({ agentId, messageId, isAsked })) isAdded = true;
       }
+      if (old.length > 0) queue.returnToUser(old);
       if (late.length > 0) {
         queue.postpone(late);
         host.emit('outreach-email-updated', {});

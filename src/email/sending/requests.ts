@@ -1,6 +1,13 @@
 // Requests to send e-mails now or later, and to cancel them.
 
-import { type Handlers, MINUTE, type Ms, orRefusal, type PlannedEmail } from '../../shared/shared.ts';
+import {
+  type AnswerOf,
+  type Handlers,
+  MINUTE,
+  type Ms,
+  orRefusal,
+  type PlannedEmail,
+} from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { CONNECT_INBOX } from '../inbox/eligibility.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
@@ -70,6 +77,37 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     return { scheduledAt, heldBack: hasMailbox ? cannotBePlanned(message) : mailboxes.whyNone(message) };
   }
 
+  /** Plans approved e-mails, each at a good hour for its recipient. */
+  function planAll(agentId: string, ids: string[]): AnswerOf<'email-schedule-all'> {
+    const now = Date.now();
+    const nextDayWithRoom = room.spread();
+    const times: Ms[] = [];
+    let refusal: string | undefined;
+    db.getDb().transaction(() => {
+      for (const id of ids) {
+        const message = db.getMessage(id);
+        if (!message || queue.isInHand(id)) continue;
+        const reason = cannotBePlanned(message);
+        if (reason) {
+          refusal ??= reason;
+          continue;
+        }
+        const settings = db.getCampaign(message.campaign_id)?.settings ?? {};
+        const { whenMs, zone } = defaultSendTime(message.location, now, settings);
+        const account = mailboxes.resolveSendingAccount(message);
+        const time = account ? nextDayWithRoom(account, whenMs, zone) : whenMs;
+        queue.withdraw(id);
+        db.setSchedule(id, isoTime(time));
+        times.push(time);
+      }
+    });
+    if (times.length === 0 && refusal) return { ok: false, error: refusal };
+    host.emit('outreach-email-updated', { agentId });
+    host.emit('calendar-updated', {});
+    host.trackEvent('email_scheduled', { agent_id: agentId });
+    return { ok: true, scheduled: times.length, lastAt: times.length > 0 ? Math.max(...times) : null };
+  }
+
   return {
     'email-send-now': orRefusal(({ agentId, messageId, hasLooked }) => {
       const found = owned(agentId, messageId);
@@ -130,34 +168,24 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
       return { ok: true, ...defaultSendTime(message.location, Date.now(), settings) };
     }),
 
-    'email-schedule-all': orRefusal(({ agentId, campaignId }) => {
-      const now = Date.now();
-      const nextDayWithRoom = room.spread();
-      const times: Ms[] = [];
-      let refusal: string | undefined;
+    'email-schedule-all': orRefusal((whose) =>
+      planAll(
+        whose.agentId,
+        db.readyToSend(whose).map(({ id }) => id),
+      ),
+    ),
+
+    'email-settle-missed': orRefusal(({ agentId, campaignId, how }) => {
+      const ids = db.missedEmails(agentId, campaignId);
+      if (how === 'plan') {
+        const answer = planAll(agentId, ids);
+        return answer.ok ? { ok: true, settled: answer.scheduled } : answer;
+      }
       db.getDb().transaction(() => {
-        for (const { id } of db.readyToSend({ agentId, campaignId })) {
-          const message = db.getMessage(id);
-          if (!message || queue.isInHand(id)) continue;
-          const reason = cannotBePlanned(message);
-          if (reason) {
-            refusal ??= reason;
-            continue;
-          }
-          const settings = db.getCampaign(message.campaign_id)?.settings ?? {};
-          const { whenMs, zone } = defaultSendTime(message.location, now, settings);
-          const account = mailboxes.resolveSendingAccount(message);
-          const time = account ? nextDayWithRoom(account, whenMs, zone) : whenMs;
-          queue.withdraw(id);
-          db.setSchedule(id, isoTime(time));
-          times.push(time);
-        }
+        for (const id of ids) db.setStatus(id, 'skipped');
       });
-      if (times.length === 0 && refusal) return { ok: false, error: refusal };
       host.emit('outreach-email-updated', { agentId });
-      host.emit('calendar-updated', {});
-      host.trackEvent('email_scheduled', { agent_id: agentId });
-      return { ok: true, scheduled: times.length, lastAt: times.length > 0 ? Math.max(...times) : null };
+      return { ok: true, settled: ids.length };
     }),
 
     'email-schedule-send': orRefusal(({ agentId, messageId, whenMs, subject, bodyText }) => {

@@ -3,7 +3,15 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { createPacedQueue } from '../../engine/engine.ts';
-import { type EmailSendProgress, MINUTE, messageOf, SENDING_STOPPED } from '../../shared/shared.ts';
+import {
+  type EmailSendProgress,
+  isTooOld,
+  MINUTE,
+  type Ms,
+  messageOf,
+  SENDING_STOPPED,
+  tooOldText,
+} from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
 import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
@@ -92,6 +100,11 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     const blocked = findBlock(message, entry.isAsked);
     if (blocked) {
       giveBack([entry], blocked.reason, blocked);
+      return 0;
+    }
+    // The computer may have slept for weeks since the e-mail was added.
+    if (isTooOld(waitsSince(message))) {
+      returnToUser([message]);
       return 0;
     }
     // The mailbox is pausing. The planned e-mail is put into the queue again after that.
@@ -210,7 +223,22 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     host.emit('calendar-updated', {});
   }
 
+  /** E-mails that could not leave for days go back to the user, who decides about them again. */
+  function returnToUser(old: AddressedEmail[]): void {
+    db.getDb().transaction(() => {
+      for (const message of old) {
+        const what = message.scheduled_at ? 'This was planned for' : 'You sent this on';
+        db.returnToUser(message.id, tooOldText(waitsSince(message), what));
+      }
+    });
+    for (const agentId of new Set(old.map(({ agent_id }) => agent_id))) {
+      host.emit('outreach-email-updated', { agentId });
+    }
+    host.emit('calendar-updated', {});
+  }
+
   return {
+    returnToUser,
     /**
      * Stops all e-mails, including the current one if its text has not been sent yet. Returns the number of
      * the others.
@@ -295,6 +323,10 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
 /** Such e-mails are sent after the next start. */
 const ENDING = 'The application was closed before this email left.';
 const CAMPAIGN_ENDED = 'The campaign of this email was paused or ended.';
+
+/** When the e-mail should have left. */
+export const waitsSince = ({ scheduled_at, asked_at }: AddressedEmail): Ms =>
+  Date.parse(scheduled_at ?? asked_at ?? '') || Date.now();
 
 const idsOf = ({ agentId, messageId }: Waiting) => ({ agentId, messageId });
 

@@ -20,7 +20,7 @@ import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect, InCampaign } from './prospects.ts';
 import { ANSWERED, type Protection, WAITS_FOR_LOOK } from './protection.ts';
-import { IN_QUEUE, UNSENT } from './schema.ts';
+import { IN_QUEUE, IS_MISSED, UNSENT } from './schema.ts';
 import { json, parsed } from './values.ts';
 
 /** A row of `campaigns`. */
@@ -242,7 +242,16 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
 
 type Counts = Pick<
   CampaignOverview,
-  'researched' | 'drafted' | 'awaiting_review' | 'scheduled' | 'sent' | 'failed' | 'held' | 'next_activity'
+  | 'researched'
+  | 'drafted'
+  | 'awaiting_review'
+  | 'scheduled'
+  | 'sent'
+  | 'failed'
+  | 'held'
+  | 'next_activity'
+  | 'missed'
+  | 'missed_since'
 >;
 
 const withRecords = <Row extends CampaignRow>(row: Row) => ({
@@ -348,7 +357,7 @@ const OVERVIEW = `
         WHERE agent_id = c.agent_id AND campaign_id = c.id AND deleted_at IS NULL)) AS researched,
     coalesce(n.drafted, 0) AS drafted, coalesce(q.awaiting_review, 0) AS awaiting_review,
     coalesce(n.scheduled, 0) AS scheduled, coalesce(n.sent, 0) AS sent, coalesce(q.failed, 0) AS failed,
-    n.next_activity,
+    n.next_activity, coalesce(q.missed, 0) AS missed, q.missed_since,
     (SELECT count(*) FROM email_reply_protection r WHERE r.campaign_id = c.id AND ${WAITS_FOR_LOOK}) AS held
   FROM campaigns c
   LEFT JOIN (
@@ -360,6 +369,7 @@ const OVERVIEW = `
     FROM messages WHERE agent_id = ?1 AND deleted_at IS NULL GROUP BY campaign_id) n ON n.campaign_id = c.id
   LEFT JOIN (
     SELECT campaign_id, count(*) FILTER (WHERE status = 'failed') AS failed,
+      count(*) FILTER (WHERE ${IS_MISSED}) AS missed, min(missed_at) FILTER (WHERE ${IS_MISSED}) AS missed_since,
       count(*) FILTER (WHERE status <> 'approved' OR scheduled_at IS NULL) AS awaiting_review
     FROM messages WHERE agent_id = ?1 AND ${UNSENT} AND ${IN_QUEUE} GROUP BY campaign_id
   ) q ON q.campaign_id = c.id

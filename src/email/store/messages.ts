@@ -7,6 +7,7 @@ import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect } from './prospects.ts';
 import { NO_SENDING, type Protection } from './protection.ts';
+import { IS_MISSED } from './schema.ts';
 import { isNotUnique } from './values.ts';
 
 /** A row of the table `messages`. */
@@ -49,6 +50,11 @@ export interface EmailMessage {
   asked_at: string | null;
   /** 1: the user sent just this e-mail; 0: it was part of a list. */
   asked_alone: number;
+  /**
+   * For e-mails that wait for review: when this one should have left. That was so long ago that the user
+   * decides about it again.
+   */
+  missed_at: string | null;
   /** What this step of the sequence was about when the e-mail was drafted. */
   step_hint: string | null;
 }
@@ -163,9 +169,10 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
       change(
         scheduledAt
           ? `UPDATE messages SET scheduled_at = :scheduledAt, status = 'approved', error = NULL, stopped_at = NULL, asked_at = NULL,
-               updated_at = :now
+               missed_at = NULL, updated_at = :now
              WHERE id = :id`
-          : `UPDATE messages SET scheduled_at = NULL, status = 'pending_review', updated_at = :now WHERE id = :id`,
+          : `UPDATE messages SET scheduled_at = NULL, status = 'pending_review', error = NULL, updated_at = :now
+             WHERE id = :id`,
         { id, scheduledAt },
       ),
 
@@ -200,6 +207,21 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
         id,
         error,
       }),
+
+    /** The e-mail has waited for too long. `error` is the message that the user sees on it. */
+    returnToUser: (id: string, error: string) =>
+      change(
+        `UPDATE messages SET status = 'pending_review', missed_at = coalesce(scheduled_at, asked_at), error = :error,
+           scheduled_at = NULL, asked_at = NULL, stopped_at = NULL, updated_at = :now
+         WHERE id = :id AND status = 'approved'`,
+        { id, error },
+      ),
+
+    /** The e-mails of a campaign that were returned to the user, and about which they have not decided yet. */
+    missedEmails: (agentId: string, campaignId: string) =>
+      getDb()
+        .all<{ id: string }>(MISSED, { agentId, campaignId })
+        .map(({ id }) => id),
 
     clearSchedule: (id: string) =>
       change('UPDATE messages SET scheduled_at = NULL, updated_at = :now WHERE id = :id', { id }),
@@ -279,6 +301,7 @@ const SET_STATUS = `
     open_token = coalesce(:openToken, open_token),
     account_id = coalesce(:accountId, account_id),
     error = :error,
+    missed_at = NULL,
     asked_at = CASE WHEN :status IN ('approved', 'sending') AND status <> 'failed' THEN asked_at END,
     scheduled_at = CASE WHEN :status = 'approved' AND status = 'failed' THEN NULL ELSE scheduled_at END,
     sent_at = CASE :status WHEN 'sent' THEN :now ELSE sent_at END,
@@ -306,6 +329,10 @@ const ASKED = `
   WHERE m.asked_at IS NOT NULL AND m.status = 'approved' AND m.scheduled_at IS NULL
     AND m.archived_at IS NULL AND m.deleted_at IS NULL
   ORDER BY m.asked_at, m.created_at, m.rowid`;
+
+const MISSED = `
+  SELECT id FROM messages
+  WHERE agent_id = :agentId AND campaign_id = :campaignId AND ${IS_MISSED} ORDER BY missed_at, created_at`;
 
 const PLANNED = `
   SELECT id, agent_id, campaign_id, account_id, scheduled_at FROM messages

@@ -279,6 +279,7 @@ const ADDED_COLUMNS = [
   ['evaluated', 'any_language', 'INTEGER NOT NULL DEFAULT 0'],
   ['messages', 'scheduled_at', 'TEXT'],
   ['messages', 'step_hint', 'TEXT'],
+  ['messages', 'missed_at', 'TEXT'],
   ['list_rows', 'location', 'TEXT'],
   ['email_accounts', 'unsubscribe_enabled', 'INTEGER NOT NULL DEFAULT 1'],
   ['email_accounts', 'unsubscribe_text', 'TEXT'],
@@ -296,6 +297,9 @@ const ADDED_COLUMNS = [
 
 /** SQL: the user has not removed it from the review queue. */
 export const IN_QUEUE = '(archived_at IS NULL AND deleted_at IS NULL)';
+
+/** SQL: it could not leave for days, and the user has not decided about it yet. */
+export const IS_MISSED = `(status = 'pending_review' AND missed_at IS NOT NULL AND ${IN_QUEUE})`;
 
 /** SQL: it can still be sent. */
 export const UNSENT = `(status IN ('pending_review', 'approved', 'sending', 'failed'))`;

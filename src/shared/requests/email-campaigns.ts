@@ -197,6 +197,10 @@ export interface CampaignOverview extends EmailCampaign {
   held?: number;
   /** The next planned e-mail. */
   next_activity: string | null;
+  /** E-mails that could not leave for days, so that the user decides about them again. */
+  missed?: number;
+  /** When the first of them should have left. */
+  missed_since?: string | null;
   /** Only for active campaigns. */
   outlook?: CampaignOutlook;
 }

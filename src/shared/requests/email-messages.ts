@@ -236,6 +236,11 @@ export const emailMessageRequests = {
   'email-schedule-all': answers<InCampaign, { scheduled: number; lastAt: Ms | null }>().as(
     'scheduleAllEmails',
   ),
+  /** What happens to e-mails of a campaign that could not leave for days: planned anew, or not sent at all. */
+  'email-settle-missed': answers<
+    { agentId: string; campaignId: string; how: 'plan' | 'skip' },
+    { settled: number }
+  >().as('settleMissedEmails'),
   'email-send-cancel': answers<undefined, { dropped: number }>().as('cancelEmailSends'),
   /** Suggests a suitable hour for the recipient, or for the user when the recipient's location is unknown. */
   'email-schedule-default': answers<

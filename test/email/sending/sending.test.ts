@@ -531,10 +531,10 @@ test('a planned e-mail delayed by the daily limit keeps its time of day', async 
 test('after a long pause, planned e-mails go out on days that have room for them', async () => {
   const { mailbox, draft, db, sending, user } = senderAt(server());
   mailbox();
-  at('2026-03-02T11:00:00');
+  at('2026-03-06T11:00:00');
   const plan = (name: string, time: string) =>
     db.setSchedule(draft(person(name)).id, isoTime(Date.parse(time)));
-  for (let index = 0; index < 15; index++) plan(`late${index}`, '2026-03-02T11:00:00');
+  for (let index = 0; index < 15; index++) plan(`late${index}`, '2026-03-06T11:00:00');
   for (let index = 0; index < 8; index++) plan(`next${index}`, '2026-03-11T11:00:00');
   user.isPaused = true;
   at('2026-03-10T01:00:00');
@@ -542,6 +542,65 @@ test('after a long pause, planned e-mails go out on days that have room for them
   sending.jobs[0].run();
   const days = db.listScheduled('a').map(({ scheduled_at }) => new Date(scheduled_at).getDate());
   expect([10, 11, 12].map((day) => days.filter((one) => one === day).length)).toEqual([10, 10, 3]);
+});
+
+const LONG_AGO = '2026-08-03T11:00:00';
+
+test.each(['2026-08-24T11:00:00', '2027-01-04T11:00:00'])(
+  'what should have left on 3 August waits for the user on %s, with one question for the campaign',
+  async (now) => {
+    const { mailbox, draft, ask, db, sending, campaignId, outcome } = senderAt(server());
+    mailbox();
+    at(LONG_AGO);
+    const ids = ['planned', 'asked', 'alone', 'tomorrow'].map((name) => draft(person(name)).id);
+    await ask('email-approve', { agentId: 'a', messageIds: ids });
+    db.setSchedule(ids[0], isoTime(Date.now()));
+    db.requestSend(ids[1], false);
+    db.requestSend(ids[2], true);
+    at(now);
+    db.setSchedule(ids[3], isoTime(Date.now() + DAY));
+    sending.jobs[0].run();
+    expect(sending.isSending()).toBe(false);
+    const old = ids.slice(0, 3);
+    for (const id of old) {
+      expect(db.getMessage(id)).toMatchObject({
+        status: 'pending_review',
+        error: expect.stringMatching(/2026, and it could not leave then/),
+      });
+    }
+    const missed = () => db.campaignOverview('a')[0].missed;
+    expect(db.campaignOverview('a')).toMatchObject([
+      { missed: 3, missed_since: isoTime(Date.parse(LONG_AGO)) },
+    ]);
+    // The user reads one of them, and then decides about the others.
+    await ask('email-send-now', { agentId: 'a', messageId: ids[0] });
+    expect(await outcome()).toEqual(['sending planned', 'sent planned']);
+    expect(missed()).toBe(2);
+    const whose = { agentId: 'a', campaignId };
+    expect(await ask('email-settle-missed', { ...whose, how: 'plan' })).toEqual({ ok: true, settled: 2 });
+    expect(missed()).toBe(0);
+    expect(db.listScheduled('a')).toHaveLength(3);
+    at(Date.now() + 30 * DAY);
+    sending.jobs[0].run();
+    expect(await ask('email-settle-missed', { ...whose, how: 'skip' })).toEqual({ ok: true, settled: 3 });
+    expect(old.map((id) => db.getMessage(id)?.status)).toEqual(['sent', 'skipped', 'skipped']);
+  },
+);
+
+test('if the computer sleeps for weeks between two e-mails, the second one waits for the user', async () => {
+  const { mailbox, draft, ask, db, inbox, outcome } = senderAt(server());
+  mailbox();
+  at(LONG_AGO);
+  const ids = ['first', 'second'].map((name) => draft(person(name)).id);
+  await ask('email-approve', { agentId: 'a', messageIds: ids });
+  const { checkSend } = inbox;
+  inbox.beforeSend = async (message, account) => {
+    at('2026-08-24T11:00:00');
+    return checkSend(message, account.id);
+  };
+  await ask('email-send-all', { agentId: 'a' });
+  expect(await outcome()).toEqual(['sending first', 'sent first']);
+  expect(db.getMessage(ids[1])?.status).toBe('pending_review');
 });
 
 test('a planned e-mail that was delayed for long is sent at its time of day again', async () => {

@@ -1,8 +1,8 @@
 // Actions for a whole campaign, used on its card and in its workspace.
 
-import { answerTo, type CampaignOverview } from '../../../shared/shared.ts';
+import { answerTo, type CampaignOverview, several } from '../../../shared/shared.ts';
 import { confirmDialog, icon, isDone, type MenuItem, menuButton, showSimpleToast } from '../../kit/kit.ts';
-import { emailActionError, emailBook, readCampaigns } from '../emails/emails.ts';
+import { emailActionError, emailBook, readCampaigns, refreshEmails, relativeDay } from '../emails/emails.ts';
 import { openCampaignAiEditModal } from './ai-edit.ts';
 import { storeCampaign } from './edits.ts';
 import { openEmailCampaign, showEmailCampaignHome } from './place.ts';
@@ -24,7 +24,20 @@ export async function setRunning(campaign: CampaignOverview, isRunning: boolean)
 }
 
 const OVERDUE =
-  'Some emails were planned for the time of the pause. Those of the last two hours go out now, older ones at their planned hour on the next days. Resume?';
+  'Some emails were planned for the time of the pause. They go out on the next days. If they have waited for many days, you are asked first. Resume?';
+
+export const missedText = ({ missed = 0, missed_since: since }: CampaignOverview): string =>
+  `${several(missed, 'email')} ${missed === 1 ? 'has' : 'have'} waited since ${relativeDay(since ?? '')}.`;
+
+export async function settleMissed(campaign: CampaignOverview, how: 'plan' | 'skip'): Promise<void> {
+  const { id, missed = 0 } = campaign;
+  const question = `Skip ${several(missed, 'email')}? Nobody gets them.`;
+  if (how === 'skip' && !(await confirmDialog(question, { yes: 'Skip all', danger: true }))) return;
+  const answer = await answerTo(tarvo.settleMissedEmails({ ...scope(id), how }));
+  if (!answer.ok) return emailActionError(answer);
+  showSimpleToast(`${several(answer.settled, 'email')} ${how === 'plan' ? 'planned' : 'skipped'}.`);
+  await Promise.all([readCampaigns(), refreshEmails()]);
+}
 
 export async function duplicateEmailCampaign({ id }: CampaignOverview): Promise<void> {
   const answer = await answerTo(tarvo.duplicateEmailCampaign(scope(id)));

@@ -4,7 +4,7 @@ import { html } from 'lit-html';
 import { type CampaignOverview, several } from '../../../shared/shared.ts';
 import { workButton } from '../../kit/kit.ts';
 import { momentText } from '../emails/emails.ts';
-import { campaignMenu, setRunning } from './actions.ts';
+import { campaignMenu, missedText, setRunning } from './actions.ts';
 import { outlookText } from './outlook.ts';
 import { openEmailCampaign } from './place.ts';
 import './card.css';
@@ -15,14 +15,18 @@ export function sourceLabel({ source }: Pick<CampaignOverview, 'source'>): strin
   return SOURCES[source] ?? 'Open web';
 }
 
-export function statusPill({ status, failed }: Pick<CampaignOverview, 'status' | 'failed'>) {
-  if (failed > 0) return html`<span class="badge waiting">Needs attention</span>`;
+export function statusPill({
+  status,
+  failed,
+  missed = 0,
+}: Pick<CampaignOverview, 'status' | 'failed' | 'missed'>) {
+  if (failed + missed > 0) return html`<span class="badge waiting">Needs attention</span>`;
   if (status === 'active') return html`<span class="badge good">Running</span>`;
   return html`<span class="badge status-word">${status}</span>`;
 }
 
 export function campaignCard(campaign: CampaignOverview) {
-  const { id, name, goal, status, failed = 0, held = 0 } = campaign;
+  const { id, name, goal, status, failed = 0, held = 0, missed = 0 } = campaign;
   const isActive = status === 'active';
   const open = (event: MouseEvent) => {
     if (!(event.target as Element).closest('button:not(.open), .menu')) openEmailCampaign(id);
@@ -44,11 +48,13 @@ export function campaignCard(campaign: CampaignOverview) {
     )}</dl>
     <footer>
       ${
-        failed > 0
-          ? html`<span class="failed">${several(failed, 'email')} failed</span>`
-          : held > 0
-            ? html`<span>${several(held, 'answer')} to look at</span>`
-            : html`<span>${nextSend ? `Next send ${momentText(nextSend)}` : 'Open campaign →'}</span>`
+        missed > 0
+          ? html`<span class="failed cut" data-tip=${missedText(campaign)}>${missedText(campaign)}</span>`
+          : failed > 0
+            ? html`<span class="failed">${several(failed, 'email')} failed</span>`
+            : held > 0
+              ? html`<span>${several(held, 'answer')} to look at</span>`
+              : html`<span>${nextSend ? `Next send ${momentText(nextSend)}` : 'Open campaign →'}</span>`
       }
       ${workButton({ label: isActive ? 'Pause' : 'Resume', look: 'small', run: () => setRunning(campaign, !isActive) })}
     </footer>

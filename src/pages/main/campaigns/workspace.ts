@@ -1,8 +1,8 @@
 // The workspace of one campaign, with its six views.
 
 import { html, nothing } from 'lit-html';
-import { RESEARCH_SCHEDULE, several } from '../../../shared/shared.ts';
-import { emptyState, icon, region, tabs, timeLabel } from '../../kit/kit.ts';
+import { type CampaignOverview, RESEARCH_SCHEDULE, several } from '../../../shared/shared.ts';
+import { emptyState, icon, region, tabs, timeLabel, workButton } from '../../kit/kit.ts';
 import {
   emailOverview,
   emailQueue,
@@ -12,7 +12,7 @@ import {
   sendingLine,
 } from '../emails/emails.ts';
 import { mailboxName, mailboxWith } from '../mailboxes/mailboxes.ts';
-import { campaignMenu } from './actions.ts';
+import { campaignMenu, missedText, settleMissed } from './actions.ts';
 import { sourceLabel, statusPill } from './card.ts';
 import { listWork } from './lists.ts';
 import { outlookText } from './outlook.ts';
@@ -92,13 +92,26 @@ function shown() {
 
 /** The banner about e-mails that the user has to read or to send. */
 export const toReview = region(() => {
-  const { awaiting_review: waiting = 0 } = selectedEmailCampaign() ?? {};
+  const campaign = selectedEmailCampaign();
+  const { awaiting_review: waiting = 0, missed = 0 } = campaign ?? {};
+  if (campaign && missed > 0) return missedQuestion(campaign);
   if (waiting === 0) return nothing;
   return html`<p class="banner to-review">
     <span>${several(waiting, 'email')} ${waiting === 1 ? 'waits' : 'wait'} for you.</span>
     <button class="button small primary" @click=${() => setEmailWorkspaceView('review')}>Read ${waiting === 1 ? 'it' : 'them'}</button>
   </p>`;
 });
+
+/** One question for all e-mails of the campaign that could not leave for days. */
+function missedQuestion(campaign: CampaignOverview) {
+  const settle = (how: 'plan' | 'skip') => () => settleMissed(campaign, how);
+  return html`<p class="banner to-review">
+    <span>${missedText(campaign)} Do you still want to send ${campaign.missed === 1 ? 'it' : 'them'}?</span>
+    ${workButton({ label: 'Skip all', look: 'small quiet', run: settle('skip') })}
+    ${workButton({ label: 'Send at a good hour', look: 'small', run: settle('plan') })}
+    <button class="button small primary" @click=${() => setEmailWorkspaceView('review')}>Read them</button>
+  </p>`;
+}
 
 /** For a campaign that has not found anybody yet: when it will begin. */
 export const beginning = region(() => {

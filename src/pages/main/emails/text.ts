@@ -16,7 +16,7 @@ import {
   useAsReference,
 } from './decisions.ts';
 import { isEdited, setUiState, textOf, typeInto, uiStateOf } from './edits.ts';
-import { emailIsScheduled, isBlocked, isFollowUp } from './order.ts';
+import { emailIsScheduled, isBlocked, isFollowUp, isOpen } from './order.ts';
 import { keepOpen } from './person.ts';
 import { polish, undoPolish } from './polish.ts';
 import { askWhen, emailSchedulePanel } from './scheduling.ts';
@@ -137,7 +137,7 @@ function notes(email: EmailQueueItem, isCurrent: boolean) {
     // where they would move the text while the user is typing.
     isHeld(email) && !isCurrent
       ? html`<p class="note">${HELD}.</p>`
-      : status === 'approved' && error && !replyProtection
+      : isOpen(email) && error && !replyProtection
         ? html`<p class="note">${email.scheduledAt || email.askedAt ? 'Waits' : 'Not sent'}: ${error}</p>`
         : nothing
   }`;
