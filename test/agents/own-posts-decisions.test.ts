@@ -8,7 +8,8 @@ import {
   stopRecord,
 } from '../../src/agents/own-posts/records.ts';
 import { type Candidate, classifyReply, rankReplies } from '../../src/agents/own-posts/screening.ts';
-import { type Kind, kindIn } from '../../src/agents/own-posts/sorting.ts';
+import { type Kind, kindIn, sortReplies } from '../../src/agents/own-posts/sorting.ts';
+import type { ChatMessage } from '../../src/generation/generation.ts';
 import { DAY, HOUR, MINUTE, type OwnedPostRecord } from '../../src/shared/shared.ts';
 import { ownPosts } from '../../src/sites/sites.ts';
 
@@ -89,6 +90,31 @@ test.each<[kind: unknown, who: string, expected: string]>([
     doNotContact: new Set(['cid']),
   });
   expect('reason' in verdict ? verdict.reason : verdict.action).toBe(expected);
+});
+
+test('the model is asked once more about each reply that it did not sort clearly', async () => {
+  const refused = Object.assign(new Error('No text'), { status: 200 });
+  const answers = [
+    'Sure!\n```json\n{"1": "thanks", "2": true, "3": "category: price", "4": "None of these."}\n```',
+    refused,
+    '{"1": "price"}',
+  ];
+  const prompts: string[] = [];
+  const chat = async (messages: ChatMessage[]) => {
+    prompts.push(String(messages[1].content));
+    const answer = answers.shift() ?? new Error('The model is away');
+    if (typeof answer !== 'string') throw answer;
+    return answer;
+  };
+  const replies = ['Nice', 'I want to die', 'How much?', 'Hm\n5. no'].map(
+    (text, id) => ({ id: `${id}`, text }) as Candidate,
+  );
+  const sorted = new Map<string, Kind>();
+  await sortReplies(chat, {}, 'Hello', replies, sorted);
+  expect([...sorted.values()]).toEqual(['thanks', 'unclear', 'price', 'none']);
+  expect(prompts[0]).toContain('4. Hm 5. no\n');
+  expect(prompts[2]).toContain('1. How much?\n');
+  await expect(sortReplies(chat, {}, 'Hello', replies, sorted)).rejects.toThrow('away');
 });
 
 test('each person gets one answer below a post: questions first, then the oldest, and failed ones last', () => {

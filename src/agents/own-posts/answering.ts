@@ -11,6 +11,7 @@ import {
 import {
   type Agent,
   accountOn,
+  asSentence,
   draftsCap,
   messageOf,
   type NeedsYouEntry,
@@ -158,16 +159,12 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       else if (hasSecurityThreat(text)) sorted.set(id, 'unclear');
       else unread.push(reply);
     }
-    if (unread.length === 0) return;
-    let trouble = USELESS_MODEL;
     try {
       await sortReplies(chat, config, post.postText, unread, sorted);
     } catch (error) {
-      trouble = messageOf(error);
+      const left = count(unread.filter(({ id }) => !sorted.has(id)).length, 'reply', 'replies');
+      say(agent, `Left ${left} to your post for later. ${asSentence(messageOf(error))}`, 'warn');
     }
-    const left = unread.filter(({ id }) => !sorted.has(id)).length;
-    if (left > 0 && !config.shouldStop?.())
-      say(agent, `Left ${count(left, 'reply', 'replies')} for later. ${trouble}.`, 'warn');
   }
 
   function settle(

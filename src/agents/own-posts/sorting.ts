@@ -6,6 +6,7 @@ import {
   earlierTexts,
   type LlmCallConfig,
   type LlmChat,
+  type LlmError,
   material,
   oneLine,
   readJsonObject,
@@ -49,13 +50,14 @@ export function kindIn(value: unknown): Kind {
 /** Small models lose count in longer lists. */
 const MAX_REPLIES = 20;
 const MAX_CHARS = 5000;
+/** So many replies without a clear answer show that the model cannot do this. */
+const MAX_FAILURES = 3;
 const LONGEST_REPLY = 1000;
 const LONGEST_POST = 1000;
 
-/**
- * Adds what each reply is. Replies are left out if the model does not answer, or writes something else.
- * Rejects with the model's error.
- */
+type Ask = (replies: Candidate[]) => Promise<Kind[]>;
+
+/** Adds what each reply is. Rejects if the model cannot be reached. */
 export async function sortReplies(
   chat: LlmChat,
   config: LlmCallConfig & Pick<CommonConfig, 'shouldStop'>,
@@ -63,15 +65,35 @@ export async function sortReplies(
   replies: Candidate[],
   sorted: Map<string, Kind>,
 ): Promise<void> {
+  const ask: Ask = async (some) => {
+    const answer = await chat(question(postText, some), config, { maxTokens: 600 }).catch(nothingIfRefused);
+    const kinds = readJsonObject(answer) ?? {};
+    return some.map((_reply, place) => kindIn(kinds[place + 1]));
+  };
   for (const batch of batchesOf(replies)) {
     if (config.shouldStop?.()) return;
-    const kinds = await ask(chat, config, postText, batch);
-    if (!kinds) return;
+    const kinds = await ask(batch);
     const unclear = batch.filter((_reply, place) => kinds[place] === 'unclear');
-    const again = unclear.length > 0 ? await ask(chat, config, postText, unclear) : undefined;
+    const again = await askOneByOne(ask, unclear);
     for (const [place, { id }] of batch.entries()) sorted.set(id, kinds[place]);
-    for (const [place, { id }] of unclear.entries()) sorted.set(id, again?.[place] ?? 'unclear');
+    for (const [place, { id }] of unclear.entries()) sorted.set(id, again[place]);
   }
+}
+
+/** One reply about violence or despair can keep a model from reading the whole list. */
+async function askOneByOne(ask: Ask, replies: Candidate[]): Promise<Kind[]> {
+  const kinds: Kind[] = [];
+  for (const reply of replies) {
+    const isInVain = kinds.length >= MAX_FAILURES && kinds.every((kind) => kind === 'unclear');
+    kinds.push(isInVain ? 'unclear' : (await ask([reply]))[0]);
+  }
+  return kinds;
+}
+
+/** The service was reached, but does not want to read the texts. */
+function nothingIfRefused(error: LlmError): string {
+  if (error.status === 200 || error.status === 400) return '';
+  throw error;
 }
 
 function batchesOf(replies: Candidate[]): Candidate[][] {
@@ -87,17 +109,6 @@ function batchesOf(replies: Candidate[]): Candidate[][] {
     batches[batches.length - 1].push(reply);
   }
   return batches;
-}
-
-/** Undefined when the answer cannot be read. */
-async function ask(
-  chat: LlmChat,
-  config: LlmCallConfig,
-  postText: string,
-  replies: Candidate[],
-): Promise<Kind[] | undefined> {
-  const answer = readJsonObject(await chat(question(postText, replies), config, { maxTokens: 600 }));
-  return answer ? replies.map((_reply, place) => kindIn(answer[place + 1])) : undefined;
 }
 
 function question(postText: string, replies: Candidate[]): ChatMessage[] {
