@@ -179,7 +179,7 @@ const isName = (text: string) => text.length >= 2 && text.length <= 60 && !/^fac
 function showsPosts(dom: Dom): boolean {
   return dom
     .findAll('[role="feed"] > *, [role="article"]')
-    .some((element) => dom.textOf(element).replace(/^(facebook\s*)+/i, '').length > 60);
+    .some((element) => dom.textOf(element).replace(/^(Facebook\s*)+/, '').length > 60);
 }
 
 function readShownPosts(dom: Dom): ShownPost[] {

@@ -121,7 +121,7 @@ function readFacts(dom: Dom): Omit<PostFacts, 'url'> {
     .filter((script) => !isData(script))
     .map(({ textContent }) => {
       const text = textContent ?? '';
-      const date = /"(?:datePublished|uploadDate|date_created)"\s*:\s*"([^"]+)"/i.exec(text);
+      const date = /"(?:datePublished|uploadDate|date_created)"\s*:\s*"([^"]+)"/.exec(text);
       return (date ?? /"taken_at(?:_timestamp)?"\s*:\s*"?(\d{10})(?!\d)/.exec(text))?.[1] ?? '';
     });
   const links = dom.findAll('article a[href]') as HTMLAnchorElement[];

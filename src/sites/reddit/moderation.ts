@@ -89,7 +89,7 @@ function readNotices(dom: Dom): string {
     'shreddit-comment, [slot="text-body"], [slot="title"], h1, article, header, nav, aside, [id*="sidebar"], [contenteditable], textarea';
   const robot = dom.findAll('shreddit-comment').filter((comment) => {
     const isAnswerToPost = !Number.parseInt(comment.getAttribute('depth') ?? '', 10);
-    return isAnswerToPost && /^automoderator$/i.test(comment.getAttribute('author') ?? '');
+    return isAnswerToPost && comment.getAttribute('author')?.toLowerCase() === 'automoderator';
   });
   const said = robot.map((comment) => dom.textOf(comment.querySelector(':scope > [slot="comment"]')));
   return [dom.allText(document.body, byPeople), ...said].join(' \n ');
