@@ -56,6 +56,9 @@ const LABELS = {
   /** Buttons that show more of a thread. */
   'reddit.more': /(view|see|load|\d+) more comment|show more|more repl/i,
   'reddit.flair': /flair/i,
+  'reddit.needs-flair': /post flair is required|add flair|required flair/i,
+  /** Buttons that are no flairs. */
+  'reddit.control': /add flair|search|cancel|close|open menu|open chat|user menu|navigation/i,
   'reddit.send': /send/i,
   'reddit.join': /^join$/i,
   'reddit.joined': /\bJoined\b/,

@@ -2,6 +2,7 @@
 
 import type { Page } from 'puppeteer-core';
 import type { FlairOption, SubredditResearch } from '../../shared/shared.ts';
+import type { Answer } from '../labels.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { subredditUrl } from './addresses.ts';
 import { visit } from './navigation.ts';
@@ -101,37 +102,41 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 /** Reads the hints on the page on which posts are written. */
 export async function scrapeSubmitPage(page: Page, subreddit: string): Promise<SubmitPageReading> {
   await openSubmitPage(page, subreddit);
-  const { text, flairs } = await readPage(page, readSubmitPage);
+  const { text, flairs, needsFlair } = await readPage(page, readSubmitPage);
   const lines = text.split(/\n+/).map((line) => line.replace(/\s+/g, ' ').trim());
   const names = new Set<string>();
   const offered = flairs.filter(({ name }) => {
-    const isFlair = name !== '' && name.length <= 80 && !names.has(name) && !CONTROL.test(name);
+    const isFlair = name !== '' && name.length <= 80 && !names.has(name);
     names.add(name);
     return isFlair;
   });
   return {
-    flairRequired: /post flair is required|add flair|required flair/i.test(lines.join('\n')),
+    // One flair too many hurts nobody, while a post without a required one is refused.
+    flairRequired: needsFlair === 'yes' || (needsFlair === 'unknown' && offered.length > 0),
     flairs: offered.slice(0, MAX_FLAIRS),
     submissionHints: lines.filter((line) => line.length <= 500 && HINT.test(line)).slice(0, MAX_HINTS),
   };
 }
 
 const HINT = /\b(url|link|website|required format|must include|what it does|who it helps)\b/i;
-const CONTROL = /add flair|search|cancel|close|open menu|open chat|user menu|navigation/i;
 
-function readSubmitPage(dom: Dom): { text: string; flairs: FlairOption[] } {
+function readSubmitPage(dom: Dom): { text: string; flairs: FlairOption[]; needsFlair: Answer } {
   const hosts = dom.findAll('*').filter(({ shadowRoot }) => shadowRoot !== null);
   const hidden = hosts.flatMap(({ shadowRoot }) => [...(shadowRoot?.children ?? [])]);
   const candidates = dom.findAll(
     '[data-testid*="flair"], faceplate-tracker[noun*="flair"], [role="option"][data-flair-id], label[for*="flair"]',
   );
-  return {
-    text: [document.body, ...hidden.filter((part) => !part.matches('style, link'))]
-      .map(dom.linesOf)
-      .join('\n'),
-    flairs: candidates.map((flair) => ({
-      id: flair.getAttribute('data-flair-id') ?? flair.getAttribute('value') ?? '',
-      name: dom.textOf(flair),
-    })),
+  const text = [document.body, ...hidden.filter((part) => !part.matches('style, link'))]
+    .map(dom.linesOf)
+    .join('\n');
+  const flairs = candidates.map((flair) => ({
+    id: flair.getAttribute('data-flair-id') ?? flair.getAttribute('value') ?? '',
+    name: dom.textOf(flair),
+  }));
+  /** Buttons around the flairs have no id. */
+  const isFlair = ({ id, name }: FlairOption) => {
+    const isControl = dom.says(name, 'reddit.control');
+    return isControl === 'no' || (isControl === 'unknown' && id !== '');
   };
+  return { text, flairs: flairs.filter(isFlair), needsFlair: dom.says(text, 'reddit.needs-flair') };
 }
