@@ -20,8 +20,7 @@ import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect, InCampaign } from './prospects.ts';
 import { ANSWERED, type Protection, WAITS_FOR_LOOK } from './protection.ts';
-import { IN_QUEUE, IS_MISSED, UNSENT } from './schema.ts';
-import { json, parsed } from './values.ts';
+import { IN_QUEUE, IS_MISSED, json, parsed, UNSENT } from './values.ts';
 
 /** A row of `campaigns`. */
 export interface CampaignRow

@@ -7,8 +7,7 @@ import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect } from './prospects.ts';
 import { NO_SENDING, type Protection } from './protection.ts';
-import { IS_MISSED } from './schema.ts';
-import { isNotUnique } from './values.ts';
+import { IS_MISSED, isNotUnique } from './values.ts';
 
 /** A row of the table `messages`. */
 export interface EmailMessage {

@@ -5,8 +5,7 @@ import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { ADDRESSED_EMAIL_COLUMNS, type AddressedEmail } from './messages.ts';
 import { NO_FOLLOW_UP, type Protection } from './protection.ts';
-import { IN_QUEUE, UNSENT } from './schema.ts';
-import { parsed } from './values.ts';
+import { IN_QUEUE, parsed, UNSENT } from './values.ts';
 
 /** The footer is missing here; it is added by `src/email/sending/`. */
 export type QueuedEmail = Omit<EmailQueueItem, 'footerText'>;

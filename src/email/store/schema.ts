@@ -14,7 +14,7 @@ import {
   recordSenders,
   reopenBusinesses,
 } from './upgrades.ts';
-import { sqlList } from './values.ts';
+import { IN_QUEUE, sqlList, UNSENT } from './values.ts';
 
 export const NOW = `(strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`;
 
@@ -295,15 +295,6 @@ const ADDED_COLUMNS = [
   ['email_accounts', 'inbox_error', 'TEXT'],
 ] as const;
 
-/** SQL: the user has not removed it from the review queue. */
-export const IN_QUEUE = '(archived_at IS NULL AND deleted_at IS NULL)';
-
-/** SQL: it could not leave for days, and the user has not decided about it yet. */
-export const IS_MISSED = `(status = 'pending_review' AND missed_at IS NOT NULL AND ${IN_QUEUE})`;
-
-/** SQL: it can still be sent. */
-export const UNSENT = `(status IN ('pending_review', 'approved', 'sending', 'failed'))`;
-
 /** The mail host of an e-mail's recipient. */
 export const RECIPIENT_HOST = `substr(sent_to, instr(sent_to, '@') + 1)`;
 
@@ -346,10 +337,10 @@ export function setUpTables(db: Database): void {
     for (const [table, column, declaration] of ADDED_COLUMNS) db.addColumn(table, column, declaration);
     if (db.addColumn('messages', 'sent_to', 'TEXT COLLATE NOCASE')) recordRecipients(db);
     if (db.addColumn('messages', 'sent_from', 'TEXT COLLATE NOCASE')) recordSenders(db);
-    if (db.addColumn('messages', 'stopped_at', 'TEXT')) markStopped(db);
+    db.addColumn('messages', 'stopped_at', 'TEXT');
     db.addColumn('messages', 'asked_at', 'TEXT');
     db.addColumn('messages', 'asked_alone', 'INTEGER NOT NULL DEFAULT 0');
-    if (db.addColumn('email_reply_protection', 'in_doubt', 'INTEGER NOT NULL DEFAULT 0')) markDoubts(db);
+    db.addColumn('email_reply_protection', 'in_doubt', 'INTEGER NOT NULL DEFAULT 0');
   });
   rebuildAccounts(db);
   reopenBusinesses(db);
@@ -360,5 +351,10 @@ export function setUpTables(db: Database): void {
   } catch {
     // If the disk is full, the existing data can still be used without these indexes.
   }
-  protectEarlierReplies(db);
+  // The user can go back to an earlier version and forward again, so these are looked for at each start.
+  db.transaction(() => {
+    markStopped(db);
+    markDoubts(db);
+    protectEarlierReplies(db);
+  });
 }

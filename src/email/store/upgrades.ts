@@ -1,8 +1,10 @@
 // Converts data of earlier versions, beyond adding columns. Each function checks itself whether there is
 // anything to do.
 
+import { SENDING_STOPPED } from '../../shared/shared.ts';
 import { type Database, isoTime } from '../../store/store.ts';
 import { IN_DOUBT, protect } from './protection.ts';
+import { IN_QUEUE, UNSENT } from './values.ts';
 
 /**
  * Earlier versions only knew mailboxes with SMTP and a password. SQLite can only change the constraints of a
@@ -54,16 +56,22 @@ export function recordSenders(db: Database): void {
     WHERE status IN ('sent', 'sending')`);
 }
 
-/** Earlier versions marked unclear deliveries only by the text that the user reads. */
+/** Earlier versions mark unclear deliveries only by the text that the user reads. */
 export function markDoubts(db: Database): void {
-  db.exec(`UPDATE email_reply_protection SET in_doubt = 1
-    WHERE reason = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.'`);
+  db.run('UPDATE email_reply_protection SET in_doubt = 1 WHERE in_doubt = 0 AND reason = ?', IN_DOUBT.reason);
 }
 
-/** Earlier versions marked stopped e-mails only by the text that the user reads. */
+/**
+ * Earlier versions mark stopped e-mails only by the text that the user reads, and do not know of requests to
+ * send.
+ */
 export function markStopped(db: Database): void {
-  db.exec(`UPDATE messages SET stopped_at = updated_at
-    WHERE status = 'approved' AND scheduled_at IS NOT NULL AND error = 'Sending was stopped.'`);
+  db.run(
+    `UPDATE messages SET stopped_at = coalesce(stopped_at, updated_at), asked_at = NULL
+     WHERE ${UNSENT} AND ${IN_QUEUE} AND status = 'approved' AND error = ?
+       AND (scheduled_at IS NOT NULL AND stopped_at IS NULL OR asked_at IS NOT NULL)`,
+    SENDING_STOPPED,
+  );
 }
 
 /**
@@ -75,16 +83,27 @@ export function reopenBusinesses(db: Database): void {
     WHERE any_language = 0 AND outcome = 'no_domain' AND identity_key LIKE 'gmaps:%'`);
 }
 
-/** Earlier versions stored replies only as events. */
+const LAST_REPLY = 'last-protected-reply';
+/** SQLite gives the numbers of deleted rows at the end out again, so a few earlier rows are read once more. */
+const READ_AGAIN = 100;
+
+/** Earlier versions store replies only as events. Reads those that came since the last time. */
 export function protectEarlierReplies(db: Database): void {
+  const { value: last = 0 } =
+    db.get<{ value: string }>('SELECT value FROM sync_meta WHERE key = ?', LAST_REPLY) ?? {};
   db.run(
     `INSERT OR IGNORE INTO email_reply_protection (email, campaign_id, kind, reason, updated_at)
      SELECT lower(p.email), '', 'replied', 'Reply previously recorded. Follow-ups stopped.',
        coalesce(max(e.at), ?)
      FROM events e JOIN prospects p ON p.id = e.prospect_id
-     WHERE e.type <> 'sent' AND e.type = 'replied' AND p.email <> ''
+     WHERE e.rowid > ? AND +e.type = 'replied' AND p.email <> ''
      GROUP BY lower(p.email)`,
     isoTime(),
+    Number(last) - READ_AGAIN,
+  );
+  db.run(
+    'INSERT OR REPLACE INTO sync_meta (key, value) SELECT ?, coalesce(max(rowid), 0) FROM events',
+    LAST_REPLY,
   );
 }
 

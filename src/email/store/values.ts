@@ -69,3 +69,12 @@ export function parsed<T>(text: string | null | undefined): T | null {
 
 /** Whether SQLite refused a duplicate value in a unique column. */
 export const isNotUnique = (error: unknown): boolean => (error as { errcode?: number }).errcode === 2067;
+
+/** SQL: the user has not removed it from the review queue. */
+export const IN_QUEUE = '(archived_at IS NULL AND deleted_at IS NULL)';
+
+/** SQL: it could not leave for days, and the user has not decided about it yet. */
+export const IS_MISSED = `(status = 'pending_review' AND missed_at IS NOT NULL AND ${IN_QUEUE})`;
+
+/** SQL: it can still be sent. */
+export const UNSENT = `(status IN ('pending_review', 'approved', 'sending', 'failed'))`;

@@ -51,27 +51,60 @@ test('a new file accepts a mailbox without server and password', () => {
   expect(store.getAccount(id)).toMatchObject({ smtp_host: null, secret_enc: null });
 });
 
-test('stopped and unconfirmed e-mails are recognised, whatever text described them in earlier versions', () => {
+// The user can go back to an earlier version, and forward again. By then the file has all columns.
+test.each([
+  ['an earlier version', true],
+  ['an earlier version that was used once more', false],
+])('what %s has stopped, or could not confirm, is not sent', (_, isFirstTime) => {
   const folder = temporaryFolder();
   const earlier = temporaryEmails(folder);
   const { draft, send } = campaignIn(earlier);
   const accountId = earlier.saveAccount(MAILBOX);
   const sent = send('cy@pots.example', { accountId });
-  const { id } = draft('bo@pots.example');
-  earlier.setSchedule(id, '2026-01-01T10:00:00.000Z');
-  earlier.setStatus(id, 'approved', { error: 'Sending was stopped.' });
+  const planned = draft('bo@pots.example').id;
+  const asked = draft('ed@pots.example').id;
+  for (const id of [planned, asked]) earlier.setStatus(id, 'approved');
+  if (!isFirstTime) earlier.requestSend(asked, false);
+  earlier.setSchedule(planned, '2026-01-01T10:00:00.000Z');
+  for (const id of [planned, asked]) earlier.setStatus(id, 'approved', { error: 'Sending was stopped.' });
   const reason = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.';
   earlier.recordReplyDecision({ email: 'di@pots.example', campaignId: 'one', kind: 'held', reason });
-  earlier
-    .getDb()
-    .exec(`ALTER TABLE messages DROP COLUMN stopped_at; ALTER TABLE messages DROP COLUMN sent_from;
-    ALTER TABLE email_reply_protection DROP COLUMN in_doubt`);
+  if (isFirstTime) {
+    earlier
+      .getDb()
+      .exec(`ALTER TABLE messages DROP COLUMN stopped_at; ALTER TABLE messages DROP COLUMN sent_from;
+      ALTER TABLE email_reply_protection DROP COLUMN in_doubt`);
+  }
   earlier.close();
 
   const store = temporaryEmails(folder);
-  expect(store.getMessage(id)?.stopped_at).toBeTruthy();
+  expect(store.getMessage(planned)?.stopped_at).toBeTruthy();
+  expect(store.getMessage(asked)?.asked_at).toBeNull();
   expect(store.getMessage(sent.id)?.sent_from).toBe(MAILBOX.fromEmail);
   expect(store.holdOn('di@pots.example', 'another')).toMatchObject({ reason });
+});
+
+test('answers that an earlier version has recorded since stop the follow-ups', () => {
+  const store = temporaryEmails();
+  const { send } = campaignIn(store);
+  const people = ['bo@pots.example', 'cy@pots.example'];
+  const [first, second] = people.map((email) => send(email));
+  const record = ({ id, prospectId }: { id: string; prospectId: string }) =>
+    store
+      .getDb()
+      .run(
+        `INSERT INTO events (id, message_id, prospect_id, type) VALUES (?, ?, ?, 'replied')`,
+        `reply-${id}`,
+        id,
+        prospectId,
+      );
+  const protectedPeople = () => people.filter((email) => store.replyProtection(email)?.kind === 'replied');
+  record(first);
+  store.close();
+  expect(protectedPeople()).toEqual([people[0]]);
+  record(second);
+  store.close();
+  expect(protectedPeople()).toEqual(people);
 });
 
 test('businesses on Google Maps that an earlier version took for ones without a web site are looked at again', () => {
