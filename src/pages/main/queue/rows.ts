@@ -2,7 +2,6 @@
 
 import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
-import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import {
   ageText,
@@ -73,13 +72,16 @@ export function queueRows() {
 const rows = region(() => {
   const other = otherView(view.filter);
   if (other) return html`<div>${other.list()}</div>`;
-  return keyed(
-    view.filter,
-    html`<div>${repeat(
-      view.items.keys(),
-      (key) => key,
-      (key) => guard([key], () => queueRow(key)),
-    )}</div>`,
+  // Unlike `keyed`, `repeat` lets go of the rows of the list before.
+  return repeat(
+    [view.filter],
+    (filter) => filter,
+    () =>
+      html`<div>${repeat(
+        view.items.keys(),
+        (key) => key,
+        (key) => guard([key], () => queueRow(key)),
+      )}</div>`,
   );
 });
 
