@@ -1,10 +1,9 @@
 // Opens addresses and folders in the user's other programs. They are always passed as an argument, and never
 // through a shell.
 
-import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { resolve } from 'node:path';
-import { promisify } from 'node:util';
-import { findBrowser, rootSwitches } from './chromium.ts';
+import { findBrowser, isLinkBrowser, rootSwitches } from './chromium.ts';
 
 /**
  * A program that cannot open anything has ended by then. Others may run as long as the thing that they
@@ -21,8 +20,7 @@ export async function openAddress(address: string): Promise<boolean> {
   if (process.platform === 'win32') {
     return startFirst([['rundll32.exe', 'url.dll,FileProtocolHandler', url.href]]);
   }
-  if (process.platform === 'darwin')
-    return startFirst([...(await sharedBrowser(url.href)), ['open', url.href]]);
+  if (process.platform === 'darwin') return startFirst([...sharedBrowser(url.href), ['open', url.href]]);
   return startFirst([...chosenBrowsers(url.href), ['xdg-open', url.href], ...anyBrowser(url.href)]);
 }
 
@@ -36,16 +34,9 @@ export function openFolder(path: string): Promise<boolean> {
  * For macOS, if the user's own browser is also the program that shows our window. `open` could pass the
  * address to our window, so the browser is started directly. Without our profile, it uses the user's.
  */
-async function sharedBrowser(address: string): Promise<string[][]> {
-  const script = `ObjC.import('AppKit');
-    $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString('https://example.com')).path.js`;
-  try {
-    const { stdout } = await promisify(execFile)('osascript', ['-l', 'JavaScript', '-e', script]);
-    const ours = findBrowser();
-    return ours.startsWith(`${stdout.trim()}/`) ? [[ours, address]] : [];
-  } catch {
-    return [];
-  }
+function sharedBrowser(address: string): string[][] {
+  const ours = findBrowser();
+  return isLinkBrowser(ours) ? [[ours, address]] : [];
 }
 
 /** The variable BROWSER: commands separated by colons, with %s in place of the address. */

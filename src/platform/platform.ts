@@ -13,7 +13,9 @@ export {
   type View,
   type ViewOptions,
 } from './browser/browser.ts';
-export { findBrowser, findDisplay, rootSwitches } from './chromium.ts';
+export { trustWhatTheComputerTrusts } from './certificates.ts';
+export { findBrowser, findDisplay, isLinkBrowser, rootSwitches } from './chromium.ts';
+export { printInto } from './console.ts';
 export { downloadsFolder, profileFolder, userDataFolder } from './folders.ts';
 export { takeInstanceLock } from './instance-lock.ts';
 export {

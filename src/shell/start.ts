@@ -1,11 +1,16 @@
 // Starts and ends the application.
 
 import { subscribe, unsubscribe } from 'node:diagnostics_channel';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import {
+  findBrowser,
   findDisplay,
+  isLinkBrowser,
   openSecretBox,
+  printInto,
   takeInstanceLock,
+  trustWhatTheComputerTrusts,
   userDataFolder,
   watchSleep,
 } from '../platform/platform.ts';
@@ -22,6 +27,8 @@ const NAME = 'Tarvo AI';
 const LONGEST_SPAWN_MS = 1_000;
 /** How long to wait for a service to end. */
 const LONGEST_GOODBYE = 5_000;
+const SAME_BROWSER =
+  'Links that you click in other programs can get lost while Tarvo AI runs, since it uses the same browser as you. Install Microsoft Edge or Chromium, then start Tarvo AI again.';
 const NO_KEYCHAIN =
   'This computer has no keychain that Tarvo AI can use: you will sign in and enter your keys again at each start.';
 
@@ -45,6 +52,9 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     throw new Error(`${NAME} cannot use its folder ${userDataDir}: ${messageOf(error)}.`);
   });
   if (!lock) return console.log(`${NAME} is already running.`);
+  if (process.platform === 'win32' && process.env.TARVO_LOG_STDOUT !== '1') {
+    printInto(join(userDataDir, 'console.log'));
+  }
 
   /** Shows a warning to the user, or stores it until the services exist. */
   const warn = (text: string) => (app ? app.warn(text) : troubles.push(text));
@@ -67,6 +77,10 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   const spawned = nextProcess();
   let firstWindow: ReturnType<typeof newWindow> | undefined = newWindow();
   firstWindow.catch(() => {});
+
+  const trusted = trustWhatTheComputerTrusts().catch((error) =>
+    console.error(`[certificates] ${messageOf(error)}`),
+  );
 
   let leaving = false;
   const quit = async () => {
@@ -119,12 +133,14 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     process.on(fault, (error) => console.error('[shell]', error));
   }
   if (!secrets.available) troubles.push(NO_KEYCHAIN);
+  if (isLinkBrowser(findBrowser())) troubles.push(SAME_BROWSER);
   if (isProtectionLost) app.pauseUntilResumed();
   troubles.forEach(warn);
   const sleep = watchSleep(() => {
     email.woken();
     return afterSleep(host, engine, browser);
   });
+  await trusted;
   void management.startIfEnabled();
   host.trackEvent('app_launched');
 

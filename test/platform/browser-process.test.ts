@@ -8,7 +8,7 @@ import puppeteer from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { splitWords } from '../../src/platform/browser/words.ts';
 import { browserSession } from '../../src/platform/browser-session.ts';
-import { createBackgroundBrowser, findBrowser } from '../../src/platform/platform.ts';
+import { createBackgroundBrowser, findBrowser, rootSwitches } from '../../src/platform/platform.ts';
 import { isClosedToOthers } from '../doubles/closed-to-others.ts';
 import { freePort } from '../doubles/port.ts';
 
@@ -43,6 +43,23 @@ test('a browser left behind by a killed application is replaced, and its logins 
   const next = open();
   expect(await next.cookies()).toMatchObject([{ name: 'login', value: 'kept' }]);
   expect(isClosedToOthers(profileDir)).toBe(true);
+});
+
+test('a browser with our profile that somebody else has started makes room', async () => {
+  const { open, profileDir, port } = await place();
+  // As Windows does it after updates at night. Nothing in the profile tells of that browser.
+  const unseen = spawn(
+    findBrowser(),
+    ['--headless', ...rootSwitches(), `--remote-debugging-port=${port}`, `--user-data-dir=${profileDir}`],
+    { stdio: 'ignore' },
+  );
+  const ended = once(unseen, 'exit');
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/json/version`), { timeout: 60_000 });
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    rmSync(join(profileDir, name), { force: true });
+  }
+  await open().start();
+  await ended;
 });
 
 test('an application that needed no browser still closes one that was left behind', async () => {

@@ -1,8 +1,10 @@
-import { readFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { AppWindow } from '../../src/platform/platform.ts';
+import { type AppWindow, findBrowser, rootSwitches } from '../../src/platform/platform.ts';
 import { type Desktop, startDesktop } from '../doubles/desktop.ts';
+import { temporaryFolder } from '../outreach/temporary.ts';
 import { openTestWindow, type TestWindow } from './open-window.ts';
 
 const PAGE = `<title>Page</title>
@@ -14,20 +16,20 @@ const PAGE = `<title>Page</title>
   </script>`;
 
 let desktop: Desktop;
-let opened: TestWindow;
+let testWindow: TestWindow;
 let window: AppWindow;
 
 beforeAll(async () => {
   desktop = await startDesktop();
   vi.stubEnv('DISPLAY', desktop.display);
-  opened = await openTestWindow({ 'page.html': PAGE, 'other.html': '' }, { headless: false });
-  window = opened.window;
+  testWindow = await openTestWindow({ 'page.html': PAGE, 'other.html': '' }, { headless: false });
+  window = testWindow.window;
 });
 beforeEach(async () => {
   await window.load('page.html');
 });
 afterAll(async () => {
-  await opened.remove();
+  await testWindow.remove();
   await desktop.close();
   vi.unstubAllEnvs();
 });
@@ -127,7 +129,7 @@ test('the next start opens the window at its last position', async () => {
   const place = { left: 120, top: 90, width: 900, height: 750 };
   const written = (place: object) =>
     expect
-      .poll(() => JSON.parse(readFileSync(join(opened.folder, 'profile/window-place.json'), 'utf8')))
+      .poll(() => JSON.parse(readFileSync(join(testWindow.folder, 'profile/window-place.json'), 'utf8')))
       .toMatchObject(place);
   await setBounds(place);
   await written(place);
@@ -138,9 +140,22 @@ test('the next start opens the window at its last position', async () => {
   await closed;
   expect(window.isOpen()).toBe(false);
 
-  window = await opened.again();
+  window = await testWindow.again();
   await window.load('page.html');
   await expect.poll(() => bounds(window)).toMatchObject({ windowState: 'maximized' });
   await setBounds({ windowState: 'normal' });
   await expect.poll(() => bounds(window)).toMatchObject(place);
+});
+
+// macOS does this with links from other programs.
+test("a link that reaches the window is opened in the user's own browser", async () => {
+  const folder = temporaryFolder();
+  const opened = join(folder, 'opened');
+  writeFileSync(join(folder, 'browser'), `#!/bin/sh\necho "$1" > ${opened}`, { mode: 0o755 });
+  vi.stubEnv('BROWSER', join(folder, 'browser'));
+  const profile = join(testWindow.folder, 'profile');
+  const address = 'https://shop.example/news';
+  spawn(findBrowser(), [...rootSwitches(), `--user-data-dir=${profile}`, address], { stdio: 'ignore' });
+  await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8')).toBe(`${address}\n`);
+  expect(await window.page.browser().pages()).toHaveLength(1);
 });

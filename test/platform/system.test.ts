@@ -127,6 +127,8 @@ test('on a Mac, an address is opened by starting the browser directly if it also
     ['/Applications/Safari.app', 'open https://example.com/'],
   ]) {
     writeProgram(folder, 'osascript', `echo ${usual}`);
+    vi.resetModules();
+    const { openAddress } = await import('../../src/platform/platform.ts');
     expect(await openAddress('https://example.com/')).toBe(true);
     expect(readFileSync(note, 'utf8').trim()).toBe(opened);
   }

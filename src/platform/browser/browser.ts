@@ -4,6 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, CDPSession, CookieData, Page, Protocol, Target } from 'puppeteer-core';
 import { browserSession } from '../browser-session.ts';
+import { openAddress } from '../outside.ts';
 import { renewFocusEmulation } from './focus.ts';
 import { type HostWindow, openHostWindow } from './host-window.ts';
 import { restrictPages, trustUser } from './permissions.ts';
@@ -203,6 +204,8 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     const asker = opener ?? lastToWish(asked, window.url);
     const address = asker?.popups === 'here' ? await addressFor(current, asker, targetId) : undefined;
     await current.session.send('Target.closeTarget', { targetId });
+    // No page has asked for it: macOS has given us a link from another program.
+    if (process.platform === 'darwin' && !asker) await openAddress(window.url);
     if (address) await asker?.load(address);
   }
 

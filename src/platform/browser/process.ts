@@ -41,6 +41,7 @@ export async function startProcess(options: ProcessOptions): Promise<BrowserProc
   mkdirSync(profileDir, { recursive: true });
   chmodSync(profileDir, 0o700);
   await endOrphan(profileDir);
+  if (!(await isFree(port))) await endUnseen(profileDir, port);
   if (!(await becomesFree(port))) {
     throw new Error(
       `Agents cannot run until port ${port} is free. Close the program that uses it and restart Tarvo AI.`,
@@ -205,10 +206,27 @@ export async function endOrphan(profileDir: string): Promise<void> {
   await freeProfile(profileDir);
 }
 
+/**
+ * Ends a browser on our port that uses our profile. After updates at night, Windows starts all browsers again
+ * that were open, also this one, which has no window.
+ */
+async function endUnseen(profileDir: string, port: number): Promise<void> {
+  const browser = await connectTo({ browserURL: `http://127.0.0.1:${port}` }).catch(() => null);
+  if (!browser) return;
+  const session = await browserSession(browser);
+  const { commandLine } = await session.send('SystemInfo.getInfo').catch(() => ({ commandLine: '' }));
+  const [, ...after] = commandLine.replaceAll('"', '').split(`--user-data-dir=${profileDir}`);
+  if (after.some((rest) => /^(\s|$)/.test(rest))) await close(browser);
+  else await browser.disconnect();
+}
+
 /** Asks the browser to end, and waits until it has. Does nothing when there is none. */
 async function closeOver(where: Parameters<typeof connectTo>[0]): Promise<void> {
   const browser = await connectTo(where).catch(() => null);
-  if (!browser) return;
+  if (browser) await close(browser);
+}
+
+async function close(browser: Browser): Promise<void> {
   const gone = new Promise((resolve) => browser.once('disconnected', resolve));
   const session = await browserSession(browser);
   await session.send('Browser.close').catch(() => {});

@@ -7,6 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core';
 import { rootSwitches } from '../chromium.ts';
+import { openAddress } from '../outside.ts';
 import { freeProfile } from '../profile.ts';
 import { type BridgeOptions, connectBridge } from './bridge.ts';
 import { type Clipboard, createClipboard } from './clipboard.ts';
@@ -164,7 +165,10 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
 
   browser.on('targetcreated', async (target) => {
     if (target.type() !== 'page' || target === page.target()) return;
+    const address = target.url();
     await (await target.page())?.close().catch(() => {});
+    // macOS also gives us links from other programs.
+    if (!target.opener()) await openAddress(address);
   });
   const gone = new Promise((resolve) => browser.once('disconnected', resolve));
   let wasQuit = true;

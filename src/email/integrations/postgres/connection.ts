@@ -1,7 +1,6 @@
 // The connection to the user's database: always encrypted, and only to the server in the connection string.
 
 import { readFileSync } from 'node:fs';
-import { getCACertificates } from 'node:tls';
 import pg from 'pg';
 import { messageOf } from '../../../shared/shared.ts';
 import { readAddress } from './address.ts';
@@ -19,9 +18,7 @@ const TIMEOUTS: Timeouts = { connectMs: 15_000, statementMs: 30_000, silenceMs: 
 export async function connect(connString: string, timeouts?: Partial<Timeouts>): Promise<pg.Client> {
   const { connectMs, statementMs, silenceMs } = { ...TIMEOUTS, ...timeouts };
   const { certificateFile, password, ...address } = readAddress(connString);
-  const ca = certificateFile
-    ? certificateIn(certificateFile)
-    : [...new Set([...getCACertificates('default'), ...getCACertificates('system')])];
+  const ca = certificateFile ? certificateIn(certificateFile) : undefined;
   const client = new pg.Client({
     ...address,
     // A function, because with an empty string the driver would search this computer for another password.
