@@ -3,7 +3,7 @@
 // time.
 
 import type { TimedJob } from '../../engine/engine.ts';
-import { DELAYED, isTooOld, mayLeaveLate } from '../../shared/shared.ts';
+import { isTooOld } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { MAX_SYNC_AGE_MS } from '../inbox/eligibility.ts';
 import type { Inbox } from '../inbox/inbox.ts';
@@ -52,29 +52,20 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
       sender.noteSent();
       const findBlock = findBlocksNow();
       let isAdded = false;
-      const late: string[] = [];
       const old: AddressedEmail[] = [];
       const due = db.dueScheduled(isoTime()).concat(db.sendRequests()).sort(queue.byFailure);
       for (const { id: messageId, agent_id: agentId } of due) {
         const message = db.getMessage(messageId);
         if (!message) continue;
-        const reason = reasonToWait(message, findBlock);
+        const isOld = isTooOld(waitsSince(message));
+        const reason = reasonToWait(message, findBlock) ?? (isOld ? undefined : queue.hourToWaitFor(message));
         const isAsked = message.asked_at !== null && message.asked_alone === 1;
         if (reason) tell(message, reason);
-        else if (isTooOld(waitsSince(message))) old.push(message);
-        else if (message.asked_at && !mayLeaveLate(Date.parse(message.asked_at))) continue;
-        else if (isLate(message) && !queue.holds(messageId)) late.push(messageId);
+        else if (isOld) old.push(message);
         else if (queue.add({ agentId, messageId, isAsked })) isAdded = true;
       }
       if (old.length > 0) queue.returnToUser(old);
-      if (late.length > 0) {
-        queue.postpone(late);
-        host.emit('outreach-email-updated', {});
-      }
       if (isAdded) queue.start();
     },
   };
 }
-
-/** Whether an e-mail has been delayed too long to still be sent at a sensible hour. */
-const isLate = ({ scheduled_at: at }: AddressedEmail) => at !== null && Date.now() - Date.parse(at) > DELAYED;

@@ -4,10 +4,12 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { createPacedQueue } from '../../engine/engine.ts';
 import {
+  DELAYED,
   type EmailSendProgress,
   isTooOld,
   MINUTE,
   type Ms,
+  mayLeaveLate,
   messageOf,
   SENDING_STOPPED,
   tooOldText,
@@ -19,7 +21,7 @@ import type { DailyRoom } from './daily-room.ts';
 import type { EmailSendResult } from './delivery.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import type { FindBlock, SendBlock } from './send-block.ts';
-import { inferZone, sameHourLater } from './send-time.ts';
+import { sameHourLater, whyNotYet, zoneFor } from './send-time.ts';
 import type { Sender } from './sender.ts';
 
 export interface Waiting {
@@ -107,6 +109,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       returnToUser([message]);
       return 0;
     }
+    // A delayed e-mail waits for the day of its reader. The planned time and the button "Send" come back to it.
+    if (!entry.isAsked && hourToWaitFor(message)) return 0;
     // The mailbox is pausing. The planned e-mail is put into the queue again after that.
     if (message.scheduled_at && restOf(accountOf(messageId))) return 0;
     const email = message.email ?? undefined;
@@ -206,6 +210,15 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     return message && mailboxes.resolveSendingAccount(message);
   };
 
+  /** Why an e-mail that could not leave in time does not leave now either; undefined when it may. */
+  function hourToWaitFor(message: AddressedEmail): string | undefined {
+    if (message.scheduled_at === null) {
+      return mayLeaveLate(waitsSince(message)) ? undefined : 'It leaves in the morning.';
+    }
+    if (Date.now() - waitsSince(message) < DELAYED) return undefined;
+    return whyNotYet(zoneFor(message.location, db.getCampaign(message.campaign_id)?.settings));
+  }
+
   /** Moves planned e-mails to the same hour on days that have room for them. */
   function postpone(messageIds: string[]): void {
     const nextDayWithRoom = room.spread(new Set(messageIds));
@@ -213,8 +226,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       for (const messageId of messageIds) {
         const message = db.getMessage(messageId);
         if (message?.status !== 'approved' || !message.scheduled_at) continue;
-        const { recipientTimezone } = db.getCampaign(message.campaign_id)?.settings ?? {};
-        const zone = recipientTimezone === false ? null : inferZone(message.location);
+        const zone = zoneFor(message.location, db.getCampaign(message.campaign_id)?.settings);
         const account = mailboxes.resolveSendingAccount(message);
         const time = sameHourLater(Date.parse(message.scheduled_at), zone);
         db.setSchedule(messageId, isoTime(account ? nextDayWithRoom(account, time, zone) : time));
@@ -238,6 +250,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   }
 
   return {
+    hourToWaitFor,
     returnToUser,
     /**
      * Stops all e-mails, including the current one if its text has not been sent yet. Returns the number of
@@ -308,7 +321,6 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     /** Also true during pauses. */
     isSending: () => isDraining,
     restOf,
-    postpone,
     holds: (messageId: string) =>
       [queue.inHand(), ...queue.waiting()].some((entry) => entry?.messageId === messageId),
     /**

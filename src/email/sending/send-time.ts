@@ -145,6 +145,30 @@ export function sameHourLater(planned: number, zone: string | null, now = Date.n
   }
 }
 
+/** The recipient's time zone; null when it is not known, or the user wants their own. */
+export const zoneFor = (
+  location: string | null | undefined,
+  settings: SendTimeOptions | null | undefined,
+): string | null => (settings?.recipientTimezone === false ? null : inferZone(location));
+
+/**
+ * Why an e-mail that missed its hour does not leave now; undefined when it is day where it is read. It does
+ * not wait for the same hour of the next day: this computer may always be off then.
+ */
+export function whyNotYet(zone: string | null, now = Date.now()): string | undefined {
+  const at = (hour: number) => {
+    if (!zone) return new Date(now).setHours(hour, 0, 0, 0);
+    return zonedWallTimeToUtcMs(zone, wallOf(now, zone), hour, 0);
+  };
+  const [begin, end] = [at(MORNING), at(EVENING)];
+  if (now >= begin && now < end && isWorkingDay(now, zone)) return undefined;
+  const hours = `from ${hourText(begin)} to ${hourText(end)} your time`;
+  return `It could not leave at that time. It leaves as soon as this computer is on by day where they are: on working days there, ${hours}.`;
+}
+
+const MORNING = 8;
+const EVENING = 20;
+
 /** On weekends businesses read no mail. `zone`: the recipient's, or null for the user's. */
 export function isWorkingDay(instant: number, zone: string | null): boolean {
   const day = zone
@@ -183,7 +207,7 @@ export function defaultSendTime(
   const { minute } = start;
   const earliest = dateOf(options.startDate);
   const followsRecipient = options.recipientTimezone !== false;
-  const zone = followsRecipient ? inferZone(location) : null;
+  const zone = zoneFor(location, options);
 
   if (!zone) {
     const today = new Date(now);
@@ -223,11 +247,15 @@ function wallOf(instant: number, zone: string): Wall {
   return { year: wall.getUTCFullYear(), month: wall.getUTCMonth() + 1, day: wall.getUTCDate() };
 }
 
+/** Such as "11:00 AM". */
+const hourText = (instant: number, timeZone?: string): string =>
+  new Intl.DateTimeFormat('en-US', { timeZone, hour: 'numeric', minute: '2-digit' })
+    .format(instant)
+    // Newer versions of Node put a narrow space before "AM", which some fonts lack.
+    .replace(/\s/g, ' ');
+
 /** Such as "11:00 AM Tue". */
 function clock(instant: number, timeZone?: string): string {
-  const inWords = (options: Intl.DateTimeFormatOptions) =>
-    new Intl.DateTimeFormat('en-US', { timeZone, ...options }).format(instant);
-  // Newer versions of Node put a narrow space before "AM", which some fonts lack.
-  const time = inWords({ hour: 'numeric', minute: '2-digit' }).replace(/\s/g, ' ');
-  return `${time} ${inWords({ weekday: 'short' })}`;
+  const day = new Intl.DateTimeFormat('en-US', { timeZone, weekday: 'short' }).format(instant);
+  return `${hourText(instant, timeZone)} ${day}`;
 }

@@ -528,22 +528,6 @@ test('a planned e-mail delayed by the daily limit keeps its time of day', async 
   });
 });
 
-test('after a long pause, planned e-mails go out on days that have room for them', async () => {
-  const { mailbox, draft, db, sending, user } = senderAt(server());
-  mailbox();
-  at('2026-03-06T11:00:00');
-  const plan = (name: string, time: string) =>
-    db.setSchedule(draft(person(name)).id, isoTime(Date.parse(time)));
-  for (let index = 0; index < 15; index++) plan(`late${index}`, '2026-03-06T11:00:00');
-  for (let index = 0; index < 8; index++) plan(`next${index}`, '2026-03-11T11:00:00');
-  user.isPaused = true;
-  at('2026-03-10T01:00:00');
-  user.isPaused = false;
-  sending.jobs[0].run();
-  const days = db.listScheduled('a').map(({ scheduled_at }) => new Date(scheduled_at).getDate());
-  expect([10, 11, 12].map((day) => days.filter((one) => one === day).length)).toEqual([10, 10, 3]);
-});
-
 const LONG_AGO = '2026-08-03T11:00:00';
 
 test.each(['2026-08-24T11:00:00', '2027-01-04T11:00:00'])(
@@ -603,21 +587,27 @@ test('if the computer sleeps for weeks between two e-mails, the second one waits
   expect(db.getMessage(ids[1])?.status).toBe('pending_review');
 });
 
-test('a planned e-mail that was delayed for long is sent at its time of day again', async () => {
-  const { mailbox, draft, db, sending, user } = senderAt(server());
+test('a planned e-mail that missed its hour leaves as soon as it is day where its reader is', async () => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
   mailbox();
-  at('2026-03-06T16:00:00Z');
-  const prospectId = db.upsertProspect({ email: person(), name: 'Bo', location: 'Boston, MA' });
+  vi.stubEnv('TZ', 'America/New_York');
+  at('2026-03-06T10:00:00Z');
+  const prospectId = db.upsertProspect({ email: person(), name: 'Bo', location: 'Sydney' });
   const { id } = draft(null, { prospectId });
-  db.setSchedule(id, '2026-03-06T16:00:00.000Z');
-  user.isPaused = true;
+  db.setSchedule(id, isoTime(Date.now()));
+  // Saturday morning there, then Monday before eight. In New York the clocks change in between.
+  for (const [time, hours] of [
+    ['2026-03-07T00:00:00Z', 'from 4:00 PM to 4:00 AM your time.'],
+    ['2026-03-08T20:30:00Z', 'from 5:00 PM to 5:00 AM your time.'],
+  ]) {
+    at(time);
+    sending.jobs[0].run();
+    expect(sending.isSending()).toBe(false);
+    expect(db.getMessage(id)?.error).toContain(hours);
+  }
+  at('2026-03-08T21:30:00Z');
   sending.jobs[0].run();
-  // Automation is resumed on Sunday morning, in the night in which daylight saving time begins in Boston.
-  at('2026-03-08T05:00:00Z');
-  user.isPaused = false;
-  sending.jobs[0].run();
-  expect(sending.isSending()).toBe(false);
-  expect(db.getMessage(id)?.scheduled_at).toBe('2026-03-09T15:00:00.000Z');
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
 test('a planned e-mail whose time has passed says once what it waits for', async () => {
