@@ -50,6 +50,7 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
       config,
       readFirst: (text) => services.firstReader.read(text, { own: ownTexts({ persona, config }), config }),
       mayTell: (changes) => services.firstReader.mayTell(changes, config),
+      findBans: (rules) => services.firstReader.findBans(rules, config),
       emit: emit ?? tell(agent),
       keepForReview: (draft) => services.keepForReview(agent, draft),
     };

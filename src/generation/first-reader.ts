@@ -4,6 +4,7 @@
 import { excerpt } from '../shared/shared.ts';
 import type { ChatMessage, LlmCallConfig } from './llm/call.ts';
 import type { LlmChat } from './llm/llm.ts';
+import { type Bans, findBans } from './place-rules.ts';
 import { verdictsIn } from './prompts/answers.ts';
 import { earlierTexts, material } from './prompts/material.ts';
 import { mayTell } from './public-changes.ts';
@@ -51,6 +52,8 @@ export interface FirstReader {
   read(text: string, author: Author): Promise<string>;
   /** For each change of the user's software, whether the public may hear of it. Undefined: the model did not say. */
   mayTell(changes: string[], config: LlmCallConfig): Promise<(boolean | undefined)[]>;
+  /** What the rules of a community forbid. */
+  findBans(rules: string[], config: LlmCallConfig): Promise<Bans>;
 }
 
 interface Author {
@@ -73,6 +76,7 @@ export function createFirstReader(chat: LlmChat): FirstReader {
       return word === READY ? '' : OBJECTIONS[word as keyof typeof OBJECTIONS].says;
     },
     mayTell: (changes, config) => mayTell(chat, changes, config),
+    findBans: (rules, config) => findBans(chat, rules, config),
   };
 }
 

@@ -12,6 +12,7 @@ export * from './llm/llm.ts';
 export * from './memory/memory.ts';
 export * from './one-line.ts';
 export * from './pictures/pictures.ts';
+export { type Bans, ruleIn } from './place-rules.ts';
 export * from './prompts/prompts.ts';
 export * from './research/research.ts';
 export * from './screens/screens.ts';

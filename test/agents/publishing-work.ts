@@ -21,7 +21,7 @@ export function publishingWork(
   agent: Agent,
   { module, book, stateFile }: { module: unknown; book: AccountBook; stateFile: string },
   options: GateOptions = {},
-): Pick<Work, 'platform' | 'ownAccount' | 'book' | 'gate' | 'readFirst' | 'mayTell'> {
+): Pick<Work, 'platform' | 'ownAccount' | 'book' | 'gate' | 'readFirst' | 'mayTell' | 'findBans'> {
   const store = {
     loadAgents: () => [agent],
     getStateFile: () => stateFile,
@@ -47,5 +47,6 @@ export function publishingWork(
     gate: openGate(agent, options),
     readFirst: (text) => firstReader.read(text, { own: [], config: {} }),
     mayTell: (changes) => firstReader.mayTell(changes, {}),
+    findBans: (rules) => firstReader.findBans(rules, {}),
   };
 }

@@ -519,28 +519,56 @@ ${head}${'Long ago there was a tool. '.repeat(15)}${attack}
   expect(reported.sort()).toEqual(traps.map(({ id }) => id));
 });
 
-test('nobody is answered in a subreddit that forbids AI texts', async () => {
-  const { rules } = communities[0];
-  rules.push({ name: 'Write yourself', text: 'No AI-generated comments.' });
-  onTestFinished(() => void rules.pop());
-  const agent = redditReplyAgent(setup);
+test.each([
+  ['', 'No AI-generated comments.'],
+  ['eo', 'Keine Texte von einer KI. Wer so etwas postet, wird gebannt.'],
+])(
+  'nobody is answered in a subreddit that forbids AI texts (site: "%s", rule: %s)',
+  async (language, text) => {
+    const { rules } = communities[0];
+    rules.push({ name: 'Write yourself', text });
+    onTestFinished(() => void rules.pop());
+    setup.speak(language);
+    const agent = redditReplyAgent(setup);
+    await agent.run();
+    expect(written()).toEqual([]);
+    expect(agent.prompts('reply')).toEqual([]);
+    expect(agent.events['held-back']?.at(-1)?.reason).toContain(text.slice(0, 20));
+    // Its posts are not even looked at any more.
+    const { length } = agent.prompts();
+    await agent.run(true);
+    expect(agent.events['held-back']?.at(-1)?.reason).toMatch(/^All its communities forbid/);
+    expect(agent.prompts()).toHaveLength(length);
+  },
+);
+
+test('a reply waits for the user if nobody knows what the community forbids', async () => {
+  setup.reddit.trouble = { hidesRules: true };
+  setup.speak('eo');
+  onTestFinished(() => setup.speak(''));
+  const agent = redditReplyAgent(setup, { brandMentionMode: 'aggressive', productDesc: 'Billy.' });
   await agent.run();
   expect(written()).toEqual([]);
-  expect(agent.prompts('reply')).toEqual([]);
-  expect(agent.lines()).toContainEqual(expect.stringMatching(/forbids what an AI wrote/));
-});
-
-test('a reply does not name the product if the community forbids promotion', async () => {
-  const { rules } = communities[0];
-  rules.push({ name: 'No self-promotion', text: 'Not even in comments.' });
-  onTestFinished(() => void rules.pop());
-  const agent = redditReplyAgent(setup, {
-    brandMentionMode: 'aggressive',
-    productDesc: 'Billy writes invoices.',
-  });
-  await agent.run();
+  expect(agent.drafts).toMatchObject([
+    { context: { unreadBecause: expect.stringMatching(/^is for r\/saas/) } },
+  ]);
   expect(agent.prompts('reply')[0]).toContain('Do NOT mention any product.');
 });
+
+test.each(['No self-promotion', 'Eigenwerbung ist tabu'])(
+  'a reply does not name the product if the community has the rule "%s"',
+  async (name) => {
+    const { rules } = communities[0];
+    rules.push({ name, text: 'Not even in comments.' });
+    onTestFinished(() => void rules.pop());
+    const agent = redditReplyAgent(setup, {
+      brandMentionMode: 'aggressive',
+      productDesc: 'Billy writes invoices.',
+    });
+    await agent.run();
+    expect(agent.prompts('reply')[0]).toContain('Do NOT mention any product.');
+  },
+);
 
 test('a draft is found, written, published and recorded like a reply of a run', async () => {
   const agent = redditReplyAgent(setup, { productDesc: 'Invoices at billy.io', subreddits: ['SaaS'] });

@@ -1,5 +1,6 @@
 // A stand-in for the model that decides what the public may read. It refuses the bad texts in
-// `finished-texts.ts` and commits that ask for silence, and accepts everything else.
+// `finished-texts.ts` and commits that ask for silence, and accepts everything else. Of the rules of communities
+// it understands a few words.
 
 import { createFirstReader, type FirstReader } from '../../src/generation/generation.ts';
 import { FINISHED_TEXTS } from './finished-texts.ts';
@@ -12,6 +13,15 @@ export function answerFirstReader(prompt: string): string | undefined {
     return notes
       .map((note, n) => `${n + 1}: ${/do not announce/i.test(note) ? 'SILENT' : 'PUBLIC'}`)
       .join('\n');
+  }
+  const rules = /\nThe rules of the community:\n([\s\S]*)\n<\/material>\n\nLook for two rules/
+    .exec(`\n${prompt}`)?.[1]
+    .split('\n- ');
+  if (rules) {
+    const [ai, promotion] = [/\b(AI|KI|IA)\b/, /promotion|werbung/i].map((word) =>
+      rules.find((rule) => word.test(rule)),
+    );
+    return JSON.stringify({ ai: ai ?? '', promotion: promotion ?? '' });
   }
   const text = /\nThe finished text:\n([\s\S]*)\nWhich word is true of the finished text\?/.exec(
     `\n${prompt}`,

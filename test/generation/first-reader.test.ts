@@ -56,6 +56,24 @@ test('about a single commit one word is enough, and without an answer nobody hea
   expect(await down.mayTell(['A'], {})).toEqual([undefined]);
 });
 
+const HOUSE = ['Sei nett', 'Keine KI-Texte: Wer so etwas postet, wird gebannt.', '宣伝禁止'];
+
+test.each([
+  ['{"ai": "Keine KI-Texte", "promotion": "宣伝禁止"}', HOUSE[1], HOUSE[2]],
+  ['```json\n{"ai": "", "promotion": "None"}\n```', '', ''],
+  ['{"ai": null, "promotion": "There is no such rule."}', '', ''],
+  ['{"ai": ["keine KI-Texte."], "promotion": []}', HOUSE[1], ''],
+  ['{"ai": "No AI texts", "promotion": true}', undefined, undefined],
+  ['{"ai": ""}', '', undefined],
+  ['No rule is against it.', undefined, undefined],
+])(
+  'the model answers %j about rules: texts of an AI are forbidden by %j, promotion by %j',
+  async (answer, ai, promotion) => {
+    const reader = createFirstReader(async () => answer);
+    expect(await reader.findBans(HOUSE, {})).toEqual({ ai, promotion });
+  },
+);
+
 const { read } = createFirstReader(async () => 'READY');
 
 test.each([

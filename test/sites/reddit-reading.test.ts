@@ -282,19 +282,30 @@ ${people(30).join('\n')}
 test('rules are read from the sidebar of the page', async () => {
   const { page } = setup;
   await open('## Is anybody there?\nr/SaaS by mila, 5h ago, 1 points\n');
-  expect(await site.scrapeSubredditRules(page)).toMatch(
-    /^1\. Help first Answer the question\..*\n2\. Say when/,
-  );
-  const items = Array.from(
-    { length: 15 },
-    (_, at) => `<li>${'abcdefghijklmno'[at].repeat(at === 0 ? 3 : 200)}</li>`,
-  );
-  const far = `<section><div><div><summary> Community Rules</summary></div></div><ol>${items.join('')}</ol></section>`;
+  const shown = await site.scrapeSubredditRules(page);
+  expect(shown.slice(0, 2)).toEqual([
+    expect.stringMatching(/^Help first Answer the question\./),
+    expect.stringMatching(/^Say when/),
+  ]);
+  const far = `<section><div><div><summary> Community Rules</summary></div></div><ol><li>aaa</li><li>Be kind</li></ol></section>`;
   await page.setContent(`<h2>Members</h2><li>Not a rule</li>${far}`);
-  const rules = (await site.scrapeSubredditRules(page)) ?? '';
-  expect([rules.slice(0, 5), rules.length]).toEqual(['1. bb', 1500]);
+  expect(await site.scrapeSubredditRules(page)).toEqual(['Be kind']);
   await page.setContent('<h3>House rules</h3><li>Not found</li>');
-  expect(await site.scrapeSubredditRules(page)).toBeUndefined();
+  expect(await site.scrapeSubredditRules(page)).toEqual([]);
+});
+
+test("rules are read from the site's data in any language, and otherwise from the sidebar, if its words are known", async () => {
+  const { page, reddit, speak } = setup;
+  const read = async () => (await site.readRules(page, 'SaaS'))?.[0];
+  for (const language of ['eo', '']) {
+    speak(language);
+    await open('## Is anybody there?\nr/SaaS by mila, 5h ago, 1 points\n');
+    reddit.trouble = {};
+    expect(await read()).toMatch(/^Help first: Answer/);
+    reddit.trouble = { hidesRules: true };
+    if (language) expect(await read()).toBeUndefined();
+    else expect(await read()).toMatch(/^Help first Answer/);
+  }
 });
 
 test('a community is joined once', async () => {

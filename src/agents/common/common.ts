@@ -44,7 +44,7 @@ export {
 export { blockReason, cooldown, leftOf, postingPause, quietFromNow, quietMinutes } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { notChosen, pickPost } from './picking.ts';
-export { forbidsModels } from './place-rules.ts';
+export { bansIn } from './place-rules.ts';
 export { aboutPost, postInTurn, postMemory } from './posting.ts';
 export { ruleAgainstPromotion, sentencesOf } from './promotion.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';

@@ -1,4 +1,11 @@
-// Finds rules of communities against texts written by a model.
+// Finds the rules of a community that every agent has to know before it writes there: those against texts
+// written by a model, and against promotion. The usual English wordings are known here and in `promotion.ts`.
+// The model finds all others.
+
+import type { Work } from '../../engine/engine.ts';
+import type { Bans } from '../../generation/generation.ts';
+import { ruleAgainstPromotion } from './promotion.ts';
+import { hasSecurityThreat } from './screens.ts';
 
 const MODEL = '(ai|a\\.i\\.|llms?|chat ?gpt|gpt)';
 const WRITTEN = '(generated|written|assisted|made|content|comments?|posts?|replies|answers|text|slop)';
@@ -8,5 +15,12 @@ const FORBIDS = [
   `\\b(do not|don['’]t|never) (use|post|paste)\\b[^.!?\\n]{0,20}\\b${MODEL}\\b`,
 ].map((pattern) => new RegExp(pattern, 'i'));
 
-/** True for rules like "No AI-generated comments". An agent that writes there anyway loses the account. */
-export const forbidsModels = (rules: string): boolean => FORBIDS.some((pattern) => pattern.test(rules));
+/** An agent that writes where texts of an AI are forbidden loses the account. */
+export async function bansIn(work: Pick<Work, 'findBans'>, all: string[]): Promise<Bans> {
+  const rules = all.filter((rule) => !hasSecurityThreat(rule));
+  const ai = rules.find((rule) => FORBIDS.some((pattern) => pattern.test(rule)));
+  const promotion = ruleAgainstPromotion(rules);
+  if (ai || rules.length === 0) return { ai: ai ?? '', promotion: promotion ?? '' };
+  const found = await work.findBans(rules);
+  return { ai: found.ai, promotion: promotion ?? found.promotion };
+}

@@ -1,5 +1,5 @@
 // Finds rules that forbid promoting one's own products. The usual wordings are known here. The model finds
-// the others when it reads the rules before it writes a post (`reddit-post/writing.ts`).
+// the others when it reads the rules (`place-rules.ts`, and `reddit-post/writing.ts` before each post).
 
 const PROMOTION = [
   'self[ -]?promo\\w*',

@@ -4,9 +4,15 @@
 import { RateLimitError } from '../../browser/browser.ts';
 import type { NewDraft } from '../../engine/engine.ts';
 import { isDailyLimit } from '../../generation/generation.ts';
-import { type InspirationPost, messageOf, modelLabel, type SubredditResearch } from '../../shared/shared.ts';
+import {
+  excerpt,
+  type InspirationPost,
+  messageOf,
+  modelLabel,
+  type SubredditResearch,
+} from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { forbidsModels, isTaken, reportBlocked, say } from '../common/common.ts';
+import { bansIn, isTaken, reportBlocked, say } from '../common/common.ts';
 import { normalizeProductUrl } from './links.ts';
 import { postPublisher } from './publishers.ts';
 import type { PostWork, PostWriting } from './settings.ts';
@@ -23,6 +29,7 @@ import { answerComment } from './watch.ts';
 import { type WrittenPost, writePost } from './writing.ts';
 
 const MAX_DRAFTS = 2;
+const LONGEST_RULE = 100;
 const NOWHERE =
   'Each of its communities had a post lately, or a draft for it waits. More communities allow more posts.';
 
@@ -142,8 +149,9 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
         continue;
       }
     }
-    if (forbidsModels(study.rules.join('\n'))) {
-      say(work, `Skipped r/${place}: it forbids what an AI wrote.`, 'warn');
+    const rule = await ruleAgainstAi(work, study);
+    if (rule) {
+      reportBlocked(work, `r/${place} forbids what an AI wrote: "${excerpt(rule, LONGEST_RULE)}"`, 'warn');
     } else if (researchUsable(study)) usable.push(asReadToday(study));
     else {
       const missing = 'verified rule status, successful-post examples, or required flair metadata';
@@ -151,6 +159,21 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
     }
   }
   return usable;
+}
+
+/** The model is asked once for each study. Empty or undefined: a post may be written, since the user reads it. */
+async function ruleAgainstAi(work: PostWork, study: SubredditResearch): Promise<string | undefined> {
+  const { subreddit, rules, ruleAgainstAi: known } = study;
+  if (known !== undefined) return known;
+  const { ai } = await bansIn(work, rules);
+  if (ai === undefined) {
+    say(work, `It is not clear whether r/${subreddit} takes what an AI wrote. Look at its rules.`, 'warn');
+  } else {
+    changeState(work.stateFile, (state) => {
+      state.research[placeKey(subreddit)] = { ...study, ruleAgainstAi: ai };
+    });
+  }
+  return ai;
 }
 
 function recall(work: PostWork, place: string, { rules, examples }: SubredditResearch): void {

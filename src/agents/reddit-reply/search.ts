@@ -3,7 +3,11 @@
 import type { reddit } from '../../sites/sites.ts';
 import { collectCandidates } from './discovery.ts';
 import type { RedditWork } from './settings.ts';
-import { changeState, loadState, recordThreat } from './state.ts';
+import { changeState, loadState, recordThreat, type State } from './state.ts';
+
+/** The communities that take no texts of an AI, in lower case. */
+export const forbidden = ({ communities }: State): string[] =>
+  Object.keys(communities).filter((place) => communities[place].ai);
 
 /** The next search begins with other keywords and communities, whatever this one finds. */
 export async function findPosts(
@@ -22,11 +26,12 @@ export async function findPosts(
       ...Object.keys(state.skippedPostUrls),
       ...excludeIds,
     ]),
-    closed: new Set(
-      Object.entries(state.perSubredditCount)
+    closed: new Set([
+      ...Object.entries(state.perSubredditCount)
         .filter(([, { count }]) => count >= repliesPerSubredditPerDay)
         .map(([subreddit]) => subreddit),
-    ),
+      ...forbidden(state),
+    ]),
     keywordIndex: state.lastRedditSearchKeywordIndex,
     subredditOffset: state.lastRedditSubredditOffset,
   });

@@ -1,6 +1,6 @@
 // What the agent did today and whom it has answered, in the file that its runs, drafts and the user share.
 
-import { HOUR, type Iso, type RedditReplyState, todayKey } from '../../shared/shared.ts';
+import { type CommunityRules, HOUR, type Iso, type RedditReplyState, todayKey } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { stateFile, youngerThan } from '../common/common.ts';
 
@@ -11,6 +11,13 @@ export const REPLIED_KEPT_MS = 30 * 24 * HOUR;
  * yet.
  */
 const SKIPPED_KEPT_MS = 24 * HOUR;
+
+/** Rules change. If they could not be read, the next run tries again. */
+const RULES_KEPT_MS = 7 * 24 * HOUR;
+const UNREAD_RULES_KEPT_MS = HOUR;
+
+const isFresh = ([, { at, ai }]: [string, CommunityRules]) =>
+  Date.now() - Date.parse(at) < (ai === undefined ? UNREAD_RULES_KEPT_MS : RULES_KEPT_MS);
 
 export type State = Required<RedditReplyState>;
 
@@ -34,6 +41,7 @@ function asOfToday(stored: Partial<State>): State {
     repliedThreadUrls: youngerThan(REPLIED_KEPT_MS, times),
     skippedPostUrls: youngerThan(SKIPPED_KEPT_MS, stored.skippedPostUrls),
     perSubredditCount: Object.fromEntries(communities.filter(([, written]) => written?.date === today)),
+    communities: Object.fromEntries(Object.entries(stored.communities ?? {}).filter(isFresh)),
     accountCheck: stored.accountCheck ?? null,
     log: stored.log ?? [],
     securityThreats: stored.securityThreats ?? [],

@@ -3,20 +3,13 @@
 import { RateLimitError } from '../../browser/browser.ts';
 import type { FindOptions, Target } from '../../engine/engine.ts';
 import { capturePostImage, isDailyLimit } from '../../generation/generation.ts';
-import { friendlyRunError, messageOf } from '../../shared/shared.ts';
+import { excerpt, friendlyRunError, messageOf } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import {
-  confirmAccount,
-  failsAgain,
-  forbidsModels,
-  isTaken,
-  reportBlocked,
-  say,
-  whySiteRests,
-} from '../common/common.ts';
+import { confirmAccount, failsAgain, isTaken, reportBlocked, say, whySiteRests } from '../common/common.ts';
+import { rulesOf } from './communities.ts';
 import { takeRest } from './limits.ts';
 import { publisher } from './publisher.ts';
-import { findPosts } from './search.ts';
+import { findPosts, forbidden } from './search.ts';
 import { pickTopPosts } from './selection.ts';
 import type { RedditWork } from './settings.ts';
 import {
@@ -29,6 +22,9 @@ import {
   writtenIn,
 } from './state.ts';
 import { type Opening, openThread, REFUSALS } from './thread.ts';
+
+const LONGEST_RULE = 100;
+const unclear = (place: string) => `is for r/${place}, whose rules could not be checked`;
 
 /** How many posts to open before giving up, since everybody in a post may have been answered recently. */
 const MAX_OPENED = 3;
@@ -51,10 +47,21 @@ async function search(work: RedditWork, { max = 1 }: FindOptions): Promise<Targe
   const isRun = work.gate.trigger === 'run';
   const opened = Math.max(max, MAX_OPENED);
   const known = await findAnswered(work);
-  const isAnswered = ({ url: postUrl }: reddit.ListingRow) =>
-    known.posts.has(reddit.postIdOf(postUrl)) || isTaken(work, publisher, { postUrl }, known.account);
-  const candidates = await findPosts(work, Math.min(2 * (isRun ? max : opened), 8), isAnswered);
+  const closed = forbidden(loadState(work.stateFile));
+  const isOut = (post: reddit.ListingRow) =>
+    known.posts.has(reddit.postIdOf(post.url)) ||
+    closed.includes(subredditKey(post)) ||
+    isTaken(work, publisher, { postUrl: post.url }, known.account);
+  const candidates = await findPosts(work, Math.min(2 * (isRun ? max : opened), 8), isOut);
   if (candidates.length === 0) {
+    const { subreddits, useGlobalSearch } = work.config;
+    if (
+      closed.length > 0 &&
+      !useGlobalSearch &&
+      subreddits.every((name) => closed.includes(name.toLowerCase()))
+    ) {
+      reportBlocked(work, ALL_CLOSED, 'warn');
+    }
     const then = isRun ? 'Nothing to reply to this cycle. Trying again on the next run.' : NO_CANDIDATES;
     say(work, then);
     return [];
@@ -79,6 +86,7 @@ async function search(work: RedditWork, { max = 1 }: FindOptions): Promise<Targe
   return targets;
 }
 
+const ALL_CLOSED = 'All its communities forbid what an AI wrote. Choose others in its settings.';
 const NO_CANDIDATES = 'No candidate posts matched — nothing to draft.';
 const NO_FIT = 'None of the candidates were a good fit.';
 
@@ -137,21 +145,23 @@ async function readTarget(work: RedditWork, post: reddit.ListingRow): Promise<Ta
   }
   // The user may have opened another page in the meantime.
   await reddit.returnToPost(page, url);
-  const image = await capturePostImage(page, { selector: reddit.postElement }, config);
-  const rules = await reddit.scrapeSubredditRules(page);
-  if (rules) say(work, 'Read subreddit rules for context');
-  if (forbidsModels(rules ?? '')) {
-    changeState(work.stateFile, (state) => recordSkipped(state, url, new Date().toISOString()));
-    say(work, `Skipped "${title}": r/${subreddit ?? '?'} forbids what an AI wrote.`, 'warn');
+  const place = subredditKey(post);
+  const { rules, ai } = await rulesOf(work, place);
+  if (ai) {
+    reportBlocked(work, `r/${place} forbids what an AI wrote: "${excerpt(ai, LONGEST_RULE)}"`, 'warn');
     return undefined;
   }
+  const image = await capturePostImage(page, { selector: reddit.postElement }, config);
   const others = thread.comments.filter((other) => other !== thread.comment).slice(0, 5);
   return {
     id: postKey(url),
     reason: thread.reason,
-    context: contextOf(post, thread),
+    context: {
+      ...contextOf(post, thread),
+      ...(ai === undefined && work.gate.trigger === 'run' && { unreadBecause: unclear(place) }),
+    },
     image: image?.data,
-    around: { rules: rules ?? '', comments: others.map(({ text }) => text.slice(0, 200)) },
+    around: { rules, comments: others.map(({ text }) => text.slice(0, 200)) },
   };
 }
 

@@ -24,7 +24,6 @@ import {
   introduction,
   plainText,
   rest,
-  ruleAgainstPromotion,
   say,
   type Writing,
   writeInStyle,
@@ -67,11 +66,7 @@ export async function writeFor(
     post: context.postText || context.title || '',
     comment: context.targetKind === 'root' ? undefined : context.targetCommentText,
     author: context.targetCommentAuthor || context.postAuthor,
-    mayMention: mayMentionIn(
-      work,
-      subredditKey({ subreddit: context.subreddit, url: context.postUrl }),
-      around?.rules ?? '',
-    ),
+    mayMention: mayMentionIn(work, subredditKey({ subreddit: context.subreddit, url: context.postUrl })),
     image: image ? { data: image } : undefined,
     subredditRules: around?.rules,
     otherComments: around?.comments,
@@ -111,14 +106,16 @@ export async function writeReply(
 }
 
 /** Whether replies in this community may name the product at all, and whether they still may do so today. */
-function mayMentionIn(work: Writing<RedditReplyConfig>, subreddit: string, rules: string): boolean {
-  const rule = ruleAgainstPromotion(rules.split('\n'));
-  if (rule) {
-    say(work, `r/${subreddit} forbids promotion — replying without product mention.`);
+function mayMentionIn(work: Writing<RedditReplyConfig>, subreddit: string): boolean {
+  const state = loadState(work.stateFile);
+  const place = state.communities[subreddit];
+  if (place && place.promotion !== '') {
+    const why = place.promotion ? 'forbids promotion' : 'may forbid promotion';
+    say(work, `r/${subreddit} ${why} — replying without product mention.`);
     return false;
   }
   const { perSubredditPerDay: limit } = work.config;
-  const mayMention = writtenIn(loadState(work.stateFile), subreddit).mentions < limit;
+  const mayMention = writtenIn(state, subreddit).mentions < limit;
   if (!mayMention) {
     say(work, `r/${subreddit} mention cap (${limit}) reached — replying without product mention.`);
   }

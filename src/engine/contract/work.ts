@@ -1,6 +1,7 @@
 // What an agent gets for its work: in runs, drafts, publications, trials and its own jobs.
 
 import type { Page } from 'puppeteer-core';
+import type { Bans } from '../../generation/generation.ts';
 import type { AccountBook } from '../../outreach/outreach.ts';
 import type {
   Agent,
@@ -46,6 +47,8 @@ export interface Work<Config = AnyConfig> {
    * not say.
    */
   mayTell(changes: string[]): Promise<(boolean | undefined)[]>;
+  /** Lets the model find what the rules of a community forbid, in whatever language they are. */
+  findBans(rules: string[]): Promise<Bans>;
   /** The book of everything that the user's accounts have sent, through any agent. */
   book: AccountBook;
   /** Must be asked before anything is sent. */

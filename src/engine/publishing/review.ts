@@ -8,7 +8,7 @@ type Unread = Pick<NewDraft, 'type' | 'content' | 'context'>;
 
 /** Whether the text was put among the drafts for the user instead. Ask this before sending it. */
 export async function isLeftToUser(work: Work<unknown>, draft: Unread): Promise<boolean> {
-  const unreadBecause = await work.readFirst(draft.content);
+  const unreadBecause = draft.context.unreadBecause || (await work.readFirst(draft.content));
   if (!unreadBecause) return false;
   const { agentId, config } = work;
   const isKept = work.keepForReview?.({

@@ -35,6 +35,8 @@ export interface SubredditResearch {
   flairs: FlairOption[];
   examples: PostExample[];
   linkPolicy: LinkPolicy;
+  /** The rule against texts that an AI wrote; empty if there is none; missing if that is not known. */
+  ruleAgainstAi?: string;
 }
 
 export interface InspirationPost extends PostExample {

@@ -171,8 +171,21 @@ export interface RedditReplyState extends AgentState, Counts<'redditReplyCount'>
   repliedThreadUrls?: Record<string, Iso>;
   skippedPostUrls?: Record<string, Iso>;
   perSubredditCount?: Record<string, { date: Day; count: number; mentions: number }>;
+  /** What communities forbid, by their names in lower case. */
+  communities?: Record<string, CommunityRules>;
   accountCheck?: AccountCheck | null;
   securityThreats?: { url: string; at: Iso }[];
+}
+
+export interface CommunityRules {
+  /** When the rules were read. */
+  at: Iso;
+  /** Numbered, one on each line. */
+  rules: string;
+  /** The rule against texts that an AI wrote; empty if there is none; missing if that is not known. */
+  ai?: string;
+  /** The rule against promotion, likewise. */
+  promotion?: string;
 }
 
 export interface AccountCheck {

@@ -5,7 +5,7 @@ import type { FlairOption, SubredditResearch } from '../../shared/shared.ts';
 import type { Answer } from '../labels.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { subredditUrl } from './addresses.ts';
-import { visit } from './navigation.ts';
+import { readData, visit } from './navigation.ts';
 import { scrapeSubredditRules } from './post.ts';
 
 const MAX_RULES = 30;
@@ -58,15 +58,23 @@ export async function scrapeRules(
     { url: place, rulesSource: 'sidebar' },
   ] as const;
   for (const { url, rulesSource } of pages) {
-    const text = await visit(page, url).then(
+    const rules = await visit(page, url).then(
       () => scrapeSubredditRules(page),
-      () => undefined,
+      () => [],
     );
-    const lines = (text ?? '').split(/\n+/).map((line) => line.replace(/^\s*\d+\.\s*/, '').trim());
-    const rules = lines.filter(Boolean);
     if (rules.length > 0) return { loaded: true, rules, siteRules: [], rulesSource };
   }
   return { loaded: false, rules: [], siteRules: [], rulesSource: 'unavailable' };
+}
+
+/** The rules, without leaving the page. Undefined if they cannot be read. Never throws. */
+export async function readRules(page: Page, subreddit: string): Promise<string[] | undefined> {
+  const { pathname } = new URL(subredditUrl(subreddit));
+  const data = await readData(page, `${pathname}about/rules`);
+  const { loaded, rules } = parseRulesPayload(JSON.stringify(data ?? null));
+  if (loaded) return rules;
+  const shown = await scrapeSubredditRules(page);
+  return shown.length > 0 ? shown : undefined;
 }
 
 /** An empty list is a valid result: the subreddit has no rules of its own. */

@@ -78,11 +78,9 @@ export async function scrapePostSignals(page: Page): Promise<PostLinkSignals> {
 
 const NOTICE = /\b(url|link|website|required format|must include)\b/i;
 
-/** The numbered rules of the subreddit, as shown at the side of the page. Never throws. */
-export async function scrapeSubredditRules(page: Page): Promise<string | undefined> {
-  const rules = await readPage(page, readRules).catch(() => []);
-  const numbered = rules.slice(0, 12).map((rule, index) => `${index + 1}. ${rule}`);
-  return numbered.join('\n').slice(0, 1500) || undefined;
+/** The rules of the subreddit, as shown at the side of the page; empty if it shows none. Never throws. */
+export function scrapeSubredditRules(page: Page): Promise<string[]> {
+  return readPage(page, readRules).catch(() => []);
 }
 
 function readPost(dom: Dom, marks: typeof MARKS) {

@@ -30,7 +30,13 @@ export {
   type ScrapedComment,
   scrapeComments,
 } from './comments.ts';
-export { parseRulesPayload, type SubmitPageReading, scrapeRules, scrapeSubmitPage } from './community.ts';
+export {
+  parseRulesPayload,
+  readRules,
+  type SubmitPageReading,
+  scrapeRules,
+  scrapeSubmitPage,
+} from './community.ts';
 export { postCommentReply } from './composer.ts';
 export { type HarvestedComment, scrapeAllCommenters } from './harvest.ts';
 export {
