@@ -301,7 +301,11 @@ test('posts take the topics in turn, within the daily limit and with enough dist
   });
   await agent.run();
   expect(agent.lines()).toContain('Post pacing: 40min until next post');
-  await agent.run(true);
+  // A post leaves some minutes after its run has begun, so the next run comes a little too early.
+  agent.change((state) => {
+    state.lastGenericPostAt = ago(237 * MINUTE);
+  });
+  await agent.run();
   expect(agent.prompts('post').map((prompt) => /topic: "(\w+)"/.exec(prompt)?.[1])).toEqual([
     'invoices',
     'clients',

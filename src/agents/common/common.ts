@@ -41,7 +41,15 @@ export {
   latestOfEach,
   MAX_PEOPLE,
 } from './other-agents.ts';
-export { blockReason, cooldown, leftOf, postingPause, quietFromNow, quietMinutes } from './pacing.ts';
+export {
+  blockReason,
+  cooldown,
+  leftOf,
+  minutesToNextPost,
+  postingPause,
+  quietFromNow,
+  quietMinutes,
+} from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { notChosen, pickPost } from './picking.ts';
 export { bansIn } from './place-rules.ts';

@@ -26,8 +26,19 @@ export function postingPause(
   lastPostAt: Iso | null,
   { postIntervalMs, force }: FeedConfig,
 ): string | undefined {
-  const left = force ? 0 : leftOf(postIntervalMs, lastPostAt);
-  return left > 0 ? `Post pacing: ${Math.round(left / 60_000)}min until next post` : undefined;
+  const minutes = force ? 0 : minutesToNextPost(postIntervalMs, lastPostAt);
+  return minutes > 0 ? `Post pacing: ${minutes}min until next post` : undefined;
+}
+
+/**
+ * A post leaves some minutes after its run has begun. So the next run would come too early for its post, if it
+ * had to wait for the last minute.
+ */
+const EARLY_MS = 5 * MINUTE;
+
+export function minutesToNextPost(intervalMs: Ms, lastPostAt: Iso | null): number {
+  const left = leftOf(intervalMs, lastPostAt);
+  return left > EARLY_MS ? Math.round(left / MINUTE) : 0;
 }
 
 /**

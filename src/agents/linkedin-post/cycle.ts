@@ -7,8 +7,8 @@ import {
   blockReason,
   confirmAccount,
   followRun,
-  leftOf,
   linkedInRest,
+  minutesToNextPost,
   postInTurn,
   say,
   waitForLinkedIn,
@@ -29,8 +29,8 @@ export function runCycle(work: PostWork, module: AgentModule<PostConfig, State>)
 }
 
 function pauseReason({ lastPostAt }: State): string | undefined {
-  const left = leftOf(BETWEEN_MS, lastPostAt);
-  return left > 0 ? `Post pacing: ${Math.round(left / 60_000)}min until next LinkedIn post` : undefined;
+  const minutes = minutesToNextPost(BETWEEN_MS, lastPostAt);
+  return minutes > 0 ? `Post pacing: ${minutes}min until next LinkedIn post` : undefined;
 }
 
 async function post(work: PostWork, module: AgentModule<PostConfig, State>): Promise<boolean> {
