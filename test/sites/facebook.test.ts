@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { permalinkOf } from '../../src/sites/facebook/addresses.ts';
+import { openBox } from '../../src/sites/facebook/comment-box.ts';
 import { parsePost } from '../../src/sites/facebook/feed.ts';
 import { facebook, platformLogins } from '../../src/sites/sites.ts';
 import type { Post, Trouble } from '../doubles/facebook/facebook.ts';
@@ -180,6 +181,16 @@ test('in a language that nobody knows, a comment goes below the post, and is fou
   expect(await facebook.findComment(page, address(first), TEXT, 'Ada')).toEqual({});
   expect(await facebook.findComment(page, address(first), 'Something else.', 'Ada')).toBe('not-there');
   await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
+});
+
+test('a field beside a comment, named after its author in another language, is not the one for comments', async () => {
+  const field = (label: string) => `<div contenteditable="true" role="textbox" aria-label="${label}">_</div>`;
+  await setup.page.goto('about:blank');
+  await setup.page.setContent(`<html lang="eo"><div role="main"><div role="article">A post.</div>
+    <div><div role="article"><a href="/otto?comment_id=1">Otto Brandt</a></div>${field('Vuqu Otto Brandt')}</div>
+    ${field('Dunnip')}</div>`);
+  const box = await openBox(setup.page);
+  expect(await box.evaluate(({ ariaLabel }) => ariaLabel)).toBe('Dunnip');
 });
 
 const SITE = 'https://www.facebook.com';
