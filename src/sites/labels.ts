@@ -116,7 +116,7 @@ function answer(texts: string[], words: RegExp, isKnown: boolean): Answer {
 }
 
 /** A page that names no language is taken for English. */
-export const isEnglish = (language: string): boolean => /^(en\b|$)/i.test(language);
+export const isEnglish = (language: string): boolean => /^(en([-_]|$)|$)/i.test(language);
 
 const table = Object.entries(LABELS).map(([label, words]) => `'${label}': ${words}`);
 

@@ -43,7 +43,7 @@ test('a reader finds elements in shadow roots, in the order of the page, and ret
 });
 
 test.each([
-  ['en-GB', ['yes', 'yes', 'no', 'no']],
+  ['en_GB', ['yes', 'yes', 'no', 'no']],
   ['de', ['yes', 'yes', 'unknown', 'unknown']],
 ])('in the language %s, words that are not known prove only what they can', async (language, answers) => {
   await page.setContent(`<html lang="${language}"><button aria-label="Comment"><svg></svg></button>
