@@ -1,8 +1,8 @@
-// Parts that several agents share: their current work and their memory, the wait for a login, topics to stay
-// away from, writing within the style rules, and publishing a text only once.
+// Parts that several agents share: their current work and their memory, the wait for a login, writing within
+// the style rules, and publishing a text only once.
 
 export { confirmAccount } from '../../engine/engine.ts';
-export { plainText } from '../../generation/generation.ts';
+export { hasSecurityThreat, plainText } from '../../generation/generation.ts';
 export { recordSiteLimit, restMinutes, siteRestsUntil, whySiteRests } from './account-rest.ts';
 export {
   ANSWERED_PERSON_REST_MS,
@@ -57,7 +57,6 @@ export { aboutPost, postInTurn, postMemory } from './posting.ts';
 export { ruleAgainstPromotion, sentencesOf } from './promotion.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';
 export { followRun } from './run.ts';
-export { hasSecurityThreat, isDivisiveTopic, isPartisanTopic, isSensitiveTopic } from './screens.ts';
 export { readScrollingList, type ScrollingList } from './scrolling-list.ts';
 export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';

@@ -3,9 +3,8 @@
 // The model finds all others.
 
 import type { Work } from '../../engine/engine.ts';
-import type { Bans } from '../../generation/generation.ts';
+import { type Bans, hasSecurityThreat } from '../../generation/generation.ts';
 import { ruleAgainstPromotion } from './promotion.ts';
-import { hasSecurityThreat } from './screens.ts';
 
 const MODEL = '(ai|a\\.i\\.|llms?|chat ?gpt|gpt)';
 const WRITTEN = '(generated|written|assisted|made|content|comments?|posts?|replies|answers|text|slop)';
