@@ -2,7 +2,7 @@
 // until there are enough, nothing more is found, or the user cancels.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import type { AgentModules, Engine, NewDraft } from '../engine/engine.ts';
+import { type AgentModules, type Engine, follow, type NewDraft, tellUser } from '../engine/engine.ts';
 import {
   type AnswerOf,
   friendlyBacklogError,
@@ -10,6 +10,7 @@ import {
   MINUTE,
   messageOf,
   platformFacts,
+  siteName,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Author, Authors } from './authors.ts';
@@ -55,8 +56,12 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
     const agent = findAgent(host.store, agentId);
     const isOver = () => batch.cancelled || !findAgent(host.store, agentId);
     if (!agent || isOver()) return { ok: true, cancelled: true };
+    const { emit, onModelCall, obstacle } = follow(siteName(agent.platform), tellUser(host, agentId));
     try {
-      return await authors.employ(agent, (author) => write(author, count), { shouldStop: isOver });
+      const work = { shouldStop: isOver, emit, onModelCall };
+      const answer = await authors.employ(agent, (author) => write(author, count), work);
+      const isFruitless = answer.ok && !answer.cancelled && answer.generatedCount === 0;
+      return isFruitless && obstacle() ? { ...answer, obstacle: obstacle() } : answer;
     } catch (error) {
       if (isOver()) return { ok: true, cancelled: true };
       return refused(friendlyBacklogError(messageOf(error)));

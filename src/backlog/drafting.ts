@@ -60,13 +60,11 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       badHours.end(key);
       rememberTarget(agent, target.context);
     }
-    if (!useless.has(agent.id)) {
-      useless.add(agent.id);
-      return 'declined';
-    }
-    work.emit('held-back', { reason: `${USELESS_MODEL}.` });
+    work.emit('held-back', { reason: `${USELESS_MODEL}.`, wayOut: 'model' });
     say(work, `${USELESS_MODEL}.`, 'warn');
-    return 'over';
+    if (useless.has(agent.id)) return 'over';
+    useless.add(agent.id);
+    return 'declined';
   }
 
   const draftAnswer =

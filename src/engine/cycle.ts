@@ -23,9 +23,9 @@ import type { AgentModule, UnfinishedTask } from './contract/module.ts';
 import type { RunOptions } from './contract/run-options.ts';
 import type { Work, WorkDesk, WorkOptions } from './contract/work.ts';
 import { jitterMs, skipReason } from './humanlike-timing.ts';
-import { meetsLoginWall } from './login-wall.ts';
+import { isLoginMissing, tellingLastPage } from './last-page.ts';
 import { usedUpQuota } from './quota.ts';
-import { QUEUE_FULL, type RunReport, recordModelCall } from './run-report.ts';
+import { QUEUE_FULL, type RunReport, recordModelCall, whyNothing } from './run-report.ts';
 import type { SharedPage } from './turn.ts';
 
 /** A run of an agent that only writes drafts. It opens the page itself if it needs one. */
@@ -46,6 +46,8 @@ export interface CycleServices {
   browser: Pick<AgentBrowser, 'legacy' | 'ensureBrowserRunning' | 'missingLogin'>;
   workFor: WorkDesk['workFor'];
   runDraftCycle: RunDraftCycle;
+  /** Why the agent's model will certainly give no answer; undefined if it may. */
+  findModelTrouble(agent: Agent): Promise<unknown>;
   handleRateLimit(agentId: string): void;
   /** The agent's task needs further runs. */
   continueLater(agentId: string, task: UnfinishedTask): void;
@@ -74,15 +76,14 @@ export function createCycle(host: Host, services: CycleServices) {
     const log = (level: LogLevel, msg: string) => emit('log', { level, msg });
 
     if (await isModelUsedUp(cycle)) return;
+    if (skips(cycle) || (await isModelAway(cycle))) return;
     if (runMode(agent) === 'review' && PUBLIC_PLATFORMS.has(agent.platform)) return draft(cycle);
     if (services.testHang && !host.packaged) await hang(services.testHang, log);
 
     if (!options.force) {
-      const skipped = skipReason(agent);
-      const reason = skipped ?? fullQueue(cycle);
+      const reason = fullQueue(cycle);
       if (reason) {
         cycle.report.blockReason = reason;
-        if (skipped) cycle.report.isSkipped = true;
         return log('info', reason);
       }
       const jitter = jitterMs(agent);
@@ -116,11 +117,11 @@ export function createCycle(host: Host, services: CycleServices) {
     showBrowser(cycle);
     if (!runCycle) throw new Error('This agent only drafts for review.');
     try {
-      await runModule(cycle, (work) => runCycle({ ...work, page }));
-      if (meetsLoginWall(agent, page)) emit('status', 'needs-login');
+      await tellingLastPage(agent, { emit, page }, () =>
+        runModule(cycle, (work) => runCycle({ ...work, page })),
+      );
     } catch (error) {
-      if (!meetsLoginWall(agent, page, error)) throw error;
-      emit('status', 'needs-login');
+      if (!isLoginMissing(error)) throw error;
     }
   }
 
@@ -139,6 +140,26 @@ export function createCycle(host: Host, services: CycleServices) {
       switchTab: options.force ?? false,
       askedAt: options.askedAt,
     });
+
+  /** Whether the run only keeps a pause, so that the agent looks less like a machine. */
+  function skips({ agent, options, emit, report }: Cycle): boolean {
+    const isAsking = runMode(agent) === 'review' && PUBLIC_PLATFORMS.has(agent.platform);
+    const reason = options.force || isAsking ? undefined : skipReason(agent);
+    if (!reason) return false;
+    report.blockReason = reason;
+    report.isSkipped = true;
+    emit('log', { level: 'info', msg: reason });
+    return true;
+  }
+
+  async function isModelAway({ agent, emit, report }: Cycle): Promise<boolean> {
+    report.modelFailure = await services.findModelTrouble(agent);
+    if (report.modelFailure === undefined) return false;
+    const msg = `${whyNothing(report).note} This run ends before the browser opens.`;
+    emit('log', { level: 'warn', msg });
+    emit('status', 'idle');
+    return true;
+  }
 
   async function isModelUsedUp({ agent, emit, report }: Cycle): Promise<boolean> {
     if (effectiveAi(host, agent).aiProvider !== 'tarvo-ai') return false;

@@ -2,7 +2,7 @@
 // and with a record of every run.
 
 import { type AgentBrowser, navAbortStreak, type UserSessions } from '../browser/browser.ts';
-import type { FirstReader } from '../generation/generation.ts';
+import type { FirstReader, LlmClient } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import {
   type Agent,
@@ -100,8 +100,10 @@ export {
 } from './publishing/publishing.ts';
 export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue } from './queue.ts';
 export { usedUpQuota } from './quota.ts';
+export { follow } from './run-report.ts';
 export { peopleWanted } from './search-now.ts';
 export type { SharedPage } from './turn.ts';
+export { tellUser } from './work-desk.ts';
 
 /** How long to wait before schedules that could not be started are tried again. */
 const RETRY_MS = 60_000;
@@ -125,6 +127,8 @@ export interface EngineOptions {
   activity: RunServices['activity'];
   /** The model that checks texts which no person reads before they are published. */
   firstReader: FirstReader;
+  /** See `LlmClient`. */
+  findTrouble?: LlmClient['findTrouble'];
   sleepBlocker?: AutomationServices['sleepBlocker'];
   runDraftCycle: RunDraftCycle;
   /** False when the draft was not stored. */
@@ -327,6 +331,8 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       browser,
       workFor: desk.workFor,
       runDraftCycle: options.runDraftCycle,
+      findModelTrouble: async (agent) =>
+        options.findTrouble?.(buildAgentContext(agent).config, agent.wayOut === 'model'),
       handleRateLimit: rateLimits.handleRateLimit,
       continueLater: (agentId, task) =>
         continueLater(host, continuations, agentId, task, () =>

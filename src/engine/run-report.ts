@@ -1,8 +1,11 @@
 // Collects what a run reports while it works, and describes its result in words.
 
+import { type LlmError, USELESS_MODEL } from '../generation/generation.ts';
 import {
   type Agent,
   type AgentEvent,
+  type AgentEvents,
+  type AgentStatus,
   deriveRunOutcome,
   type EmitAgentEvent,
   type EventName,
@@ -17,6 +20,8 @@ import {
 import type { Host } from '../store/store.ts';
 
 export interface RunReport {
+  /** The name of the site where the agent works. */
+  site: string;
   posts: number;
   replies: number;
   drafts: number;
@@ -35,11 +40,14 @@ export interface RunReport {
   blockReason?: string;
   /** Where the user ends that, if nobody else can. */
   wayOut?: WayOut;
+  /** The site showed something else than its usual pages in the end. */
+  isStrangePage?: true;
   /** The run only kept a pause. This says nothing about the agent, so its card stays as it is. */
   isSkipped?: true;
 }
 
-export const emptyReport = (): RunReport => ({
+export const emptyReport = (site: string): RunReport => ({
+  site,
   posts: 0,
   replies: 0,
   drafts: 0,
@@ -68,55 +76,85 @@ export interface Reporting {
   onLogin(isLoggedIn: boolean): void;
 }
 
+const statusIn = (data: AgentEvents['status']): AgentStatus =>
+  typeof data === 'string' ? data : data.status;
+
+/** Adds what an agent has just told. */
+function record(report: RunReport, { event, data }: AgentEvent): void {
+  if (event === 'yield') {
+    // The agent is searching now, so reasons to wait that were reported before no longer apply.
+    if (!report.found && !report.wayOut) report.blockReason = undefined;
+    report.found = {
+      scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
+      filtered: (report.found?.filtered ?? 0) + (Number(data.filtered) || 0),
+    };
+  } else if (event === 'held-back') {
+    // What the user has to end matters more than what it leads to.
+    if (report.wayOut && !data.wayOut) return;
+    report.blockReason = data.reason;
+    report.wayOut = data.wayOut;
+  } else if (event === 'strange-page') {
+    report.isStrangePage = true;
+  } else if (event === 'status') {
+    const status = statusIn(data);
+    if (status !== 'idle') report.loggedOut = status === 'needs-login';
+  } else if (event === 'action') {
+    if (data.type === 'post' || data.type === 'github-post') report.posts++;
+    if (data.type === 'reply' || data.type === 'comment') report.replies++;
+    // Counted here, since the agent's number of drafts for today only includes first e-mails.
+    if (data.type === 'email-followup-draft') report.drafts++;
+  }
+}
+
+/** Follows work that the user has asked for outside of runs, to tell them what kept the agent from it. */
+export function follow(site: string, pass: EmitAgentEvent) {
+  const report = emptyReport(site);
+  const emit: EmitAgentEvent = (event, data) => {
+    record(report, { event, data } as AgentEvent);
+    pass(event, data);
+  };
+  return {
+    emit,
+    onModelCall: (failure?: unknown) => recordModelCall(report, failure),
+    /** Undefined if the agent has searched, and nothing fits. */
+    obstacle: (): string | undefined =>
+      report.loggedOut
+        ? `You are not logged in to ${site}. Log in, then try again.`
+        : obstacleOf(report)?.note,
+  };
+}
+
 /** Counts what the run reports, and passes it on to the log and the window. */
 export function createEmit(
   host: Host,
   { agentId, runId, report, onProgress, onLogin }: Reporting,
 ): EmitAgentEvent {
+  let wasLoggedOut = false;
   const send = (event: EventName, data: object) =>
     host.emit(event, { ...data, agentId } as EventPayload<EventName>);
 
-  function receive({ event, data }: AgentEvent): void {
-    if (event === 'yield') {
-      // The agent is searching now, so reasons to wait that were reported before no longer apply.
-      if (!report.found && !report.wayOut) report.blockReason = undefined;
-      report.found = {
-        scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
-        filtered: (report.found?.filtered ?? 0) + (Number(data.filtered) || 0),
-      };
-    } else if (event === 'held-back') {
-      // What the user has to end matters more than what it leads to.
-      if (report.wayOut && !data.wayOut) return;
-      report.blockReason = data.reason;
-      report.wayOut = data.wayOut;
-    } else if (event === 'log') {
+  function pass({ event, data }: AgentEvent): void {
+    if (event === 'log') {
       host.sendLog({ ...data, agentId, runId });
     } else if (event === 'status') {
-      const { status } = typeof data === 'string' ? { status: data } : data;
-      if (status === 'needs-login') {
-        report.loggedOut = true;
-        onLogin(false);
-      } else if (status === 'running' && report.loggedOut) {
-        report.loggedOut = false;
-        onLogin(true);
-      }
+      const status = statusIn(data);
+      if (status === 'needs-login') onLogin(false);
+      else if (status === 'running' && wasLoggedOut) onLogin(true);
+      wasLoggedOut = report.loggedOut;
       send('status', { status });
     } else if (event === 'action') {
-      if (data.type === 'post' || data.type === 'github-post') report.posts++;
-      if (data.type === 'reply' || data.type === 'comment') report.replies++;
-      // Counted here, since the agent's number of drafts for today only includes first e-mails.
-      if (data.type === 'email-followup-draft') report.drafts++;
       send('action', data);
       // Updates an open calendar.
       host.broadcastCalendarUpdate({ agentId });
-    } else {
+    } else if (event !== 'yield' && event !== 'held-back' && event !== 'strange-page') {
       send(event, data);
     }
   }
 
   return (event, data) => {
     if (!(data as { stall?: true }).stall) onProgress();
-    receive({ event, data } as AgentEvent);
+    record(report, { event, data } as AgentEvent);
+    pass({ event, data } as AgentEvent);
   };
 }
 
@@ -152,22 +190,54 @@ export function wordsFor(
       ? { summary: `Wrote ${what}`, note: `The agent wrote ${what} for you to review.` }
       : undefined;
   }
-  const note = WHY[outcome] ?? whyNothing(report);
+  const note = WHY[outcome] ?? whyNothing(report).note;
   return note === NOTHING_NEW ? undefined : { summary: found ? 'Wrote nothing' : 'Did not look', note };
 }
 
 export const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';
 export const QUEUE_FULL = 'Its review queue was full. Review some drafts first.';
 
-/** Why a run that ended normally has no result. All agents leave this sentence to this function. */
-function whyNothing({ blockReason, modelFailure, found, answers }: RunReport): string {
-  if (blockReason) return blockReason;
-  if (modelFailure !== undefined) return `The language model gave no answer: ${messageOf(modelFailure)}`;
-  if (!found) return answers > 0 ? 'The language model wrote nothing that can be used.' : UNEXPLAINED;
-  if (found.scraped === 0) return 'The site showed nothing that the agent could read.';
-  return answers > 0 ? NOTHING_NEW : 'Whatever it read was known already, or is ruled out by its settings.';
+interface Reason {
+  note: string;
+  /** Where the user ends this, if only they can. */
+  wayOut?: WayOut;
 }
 
+/** Why a run that ended normally has no result. All kinds of agents leave this sentence to this function. */
+export function whyNothing(report: RunReport): Reason {
+  const obstacle = obstacleOf(report);
+  if (obstacle) return obstacle;
+  const { found, answers, site } = report;
+  if (hasRead(report)) return { note: answers > 0 ? NOTHING_NEW : ALL_KNOWN };
+  if (found) return { note: `${site} showed nothing that the agent could read.` };
+  return answers > 0 ? { note: `${USELESS_MODEL}.`, wayOut: 'model' } : { note: UNEXPLAINED };
+}
+
+/** What kept the agent from its work; undefined if it told nothing of the kind. */
+function obstacleOf(report: RunReport): Reason | undefined {
+  const { blockReason, modelFailure } = report;
+  const need = needOf(report);
+  if (need) return need;
+  if (modelFailure !== undefined) {
+    return { note: `The language model gave no answer: ${messageOf(modelFailure)}` };
+  }
+  return blockReason ? { note: blockReason } : undefined;
+}
+
+/** What certainly needs the user; undefined if nothing does. */
+function needOf(report: RunReport): Reason | undefined {
+  const { blockReason, wayOut, modelFailure, isStrangePage, site } = report;
+  if (blockReason && wayOut) return { note: blockReason, wayOut };
+  const { advice } = (modelFailure ?? {}) as Partial<LlmError>;
+  if (advice) return { note: advice, wayOut: 'model' };
+  return isStrangePage && !hasRead(report) ? { note: `${site} ${ASKS}`, wayOut: 'site' } : undefined;
+}
+
+const hasRead = ({ found }: RunReport): boolean => found !== null && found.scraped > 0;
+
+const ASKS =
+  'shows a page that agents do not know. It may want something from you first, such as new terms accepted.';
+const ALL_KNOWN = 'Whatever it read was known already, or is ruled out by its settings.';
 const UNEXPLAINED = 'The run ended without a result. Its log tells what it did.';
 
 /** What the agent's card says about its last run. */
@@ -186,14 +256,17 @@ export const reasonsOnCard = ({ idleReason, breakReason, wayOut }: CardReasons =
 export function reasonsOf(report: RunReport, end: { killed: boolean; stopped: boolean }): CardReasons {
   const { posts, replies, drafts, loggedOut } = report;
   const outcome = outcomeOf(report, end);
+  const hasResult = posts + replies + drafts > 0;
+  const reason =
+    outcome === 'no_action'
+      ? whyNothing(report)
+      : outcome === 'failed' && !hasResult
+        ? needOf(report)
+        : undefined;
+  if (reason) return reasonsOnCard({ idleReason: reason.note, wayOut: reason.wayOut });
   const note = wordsFor(report, end)?.note;
-  const hasBroken = outcome === 'failed' || outcome === 'watchdog_killed';
-  const isIdle = !hasBroken && !loggedOut && posts + replies + drafts === 0;
-  return {
-    idleReason: isIdle ? (note ?? NOTHING_NEW) : undefined,
-    breakReason: hasBroken ? note : undefined,
-    wayOut: isIdle && outcome === 'no_action' ? report.wayOut : undefined,
-  };
+  if (outcome === 'failed' || outcome === 'watchdog_killed') return reasonsOnCard({ breakReason: note });
+  return reasonsOnCard({ idleReason: loggedOut || hasResult ? undefined : note });
 }
 
 export const TOOK_TOO_LONG = 'The run took too long and was ended.';

@@ -10,6 +10,7 @@ import {
   platformLabel,
   RUNNABLE_PLATFORMS,
   runMode,
+  siteName,
   tryOrLog,
 } from '../shared/shared.ts';
 import { changeAgent, findAgent, type Host } from '../store/store.ts';
@@ -193,7 +194,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
       is_manual: options.force ?? false,
       mode: runMode(agent),
     });
-    return { agent, context, options, startedAt, report: emptyReport() };
+    return { agent, context, options, startedAt, report: emptyReport(siteName(platform)) };
   }
 
   async function end(run: ActiveRun, life: Life, usedBrowser: boolean): Promise<void> {

@@ -8,7 +8,7 @@ import { type Agent, accountOf, type EmitAgentEvent, type StateLogEntry } from '
 import type { Host } from '../store/store.ts';
 import type { BuildAgentContext } from './context.ts';
 import type { NewDraft, Work, WorkDesk, WorkOptions } from './contract/work.ts';
-import { meetsLoginWall } from './login-wall.ts';
+import { tellingLastPage } from './last-page.ts';
 import { type OpenGate, ownTexts, recordIfSiteLimit } from './publishing/publishing.ts';
 
 export interface WorkServices {
@@ -21,6 +21,14 @@ export interface WorkServices {
   adoptStates(agent: Agent): void;
   openGate: OpenGate;
 }
+
+/** Puts log lines into the agent's log, and tells the pages what it did. */
+export const tellUser =
+  (host: Pick<Host, 'sendLog' | 'emit'>, agentId: string): EmitAgentEvent =>
+  (event, data) => {
+    if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
+    if (event === 'action') host.emit('action', { ...(data as StateLogEntry), agentId });
+  };
 
 export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
   const { store, session } = host;
@@ -51,34 +59,25 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
       readFirst: (text) => services.firstReader.read(text, { own: ownTexts({ persona, config }), config }),
       mayTell: (changes) => services.firstReader.mayTell(changes, config),
       findBans: (rules) => services.firstReader.findBans(rules, config),
-      emit: emit ?? tell(agent),
+      emit: emit ?? tellUser(host, agentId),
       keepForReview: (draft) => services.keepForReview(agent, draft),
     };
   }
-
-  const tell =
-    ({ id: agentId, platform }: Agent): EmitAgentEvent =>
-    (event, data) => {
-      const site = event === 'status' && data === 'needs-login' && loginPlatform(platform);
-      if (site) browser.persistPlatformLoginStatus(site, false, { source: 'agent-work' });
-      if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
-      if (event === 'action') host.emit('action', { ...(data as StateLogEntry), agentId });
-    };
 
   return {
     workFor,
     async withPage(agent, task, options) {
       const work = workFor(agent, options);
       const page = await (await browser.launchOrConnectBrowser()).newPage();
-      const tellIfLoggedOut = (error?: unknown) => {
-        if (meetsLoginWall(agent, page, error)) work.emit('status', 'needs-login');
+      const site = loginPlatform(agent.platform);
+      const emit: EmitAgentEvent = (event, data) => {
+        work.emit(event, data);
+        const isLoggedOut = event === 'status' && data === 'needs-login';
+        if (site && isLoggedOut) browser.persistPlatformLoginStatus(site, false, { source: 'agent-work' });
       };
       try {
-        const result = await task({ ...work, page });
-        tellIfLoggedOut();
-        return result;
+        return await tellingLastPage(agent, { emit, page }, () => task({ ...work, page }));
       } catch (error) {
-        tellIfLoggedOut(error);
         recordIfSiteLimit(work, error);
         throw error;
       } finally {

@@ -39,7 +39,8 @@ export async function exchange(
     });
     return { status: response.status, text: await textOf(response, longest) };
   } catch (error) {
-    throw new Error(limit.signal.aborted ? timeoutText : networkErrorText(error));
+    if (limit.signal.aborted) throw new Error(timeoutText);
+    throw new UnreachableError(networkErrorText(error));
   } finally {
     clearTimeout(timer);
   }
@@ -56,6 +57,10 @@ async function textOf(response: Response, longest = Number.POSITIVE_INFINITY): P
   return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
+/** The server cannot be reached, or has broken off its answer. */
+class UnreachableError extends Error {}
+export const isUnreachable = (error: unknown): boolean => error instanceof UnreachableError;
+
 export function bearer(key: string | undefined): Record<string, string> {
   return key ? { authorization: `Bearer ${key}` } : {};
 }
@@ -65,6 +70,13 @@ export function errorMessage(error: unknown, otherwise?: string): string {
   if (typeof error === 'string') return error;
   const { message, type } = error as { message?: unknown; type?: unknown };
   return String(message || otherwise || type || JSON.stringify(error));
+}
+
+/** The service's own names for its error, which do not depend on a language. */
+export function errorCodes(error: unknown): string[] {
+  const { code, type, details } = (error ?? {}) as Record<string, unknown>;
+  const reasons = Array.isArray(details) ? details.map((detail) => detail?.reason) : [];
+  return [code, type, ...reasons].filter((name) => typeof name === 'string');
 }
 
 /** Local servers accept any short word as a key. It is no secret, and may also occur in a normal sentence. */

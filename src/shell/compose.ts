@@ -177,6 +177,7 @@ export async function compose(environment: AppEnvironment) {
     isPaused,
     isSignedOut: account.isSignedOut,
     firstReader: createFirstReader(models.chatFor('first-reader')),
+    findTrouble: models.findTrouble,
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
     persistDraft: (...draft) => backlog.persistDraft(...draft),
     plannedToday: (...kind) => backlog.plannedToday(...kind),

@@ -62,7 +62,7 @@ export async function openWorld() {
   const site =
     (name: keyof Doubles): Site =>
     (request) =>
-      doubles[name].site(request);
+      world.wantsTerms && request.method === 'GET' ? TERMS : doubles[name].site(request);
   const sites = await serveSites(
     Object.fromEntries(Object.entries(HOSTS).map(([host, name]) => [host, site(name)])),
   );
@@ -72,30 +72,39 @@ export async function openWorld() {
   const llm = await startLlm(answer);
 
   /** An agent of this kind, with everything as new. */
-  async function employ(platform: PlatformKey, settings: Partial<Agent> = {}) {
+  async function employ(platform: PlatformKey, settings: Partial<Agent> = {}, modelUrl = llm.url) {
     doubles = createDoubles();
     doubles.reddit.write(UNPAID);
-    llm.answer = answer;
+    Object.assign(world, { wantsTerms: false });
+    Object.assign(llm, { answer, judgesTexts: true });
     await chromium.deleteMatchingCookies(...(await chromium.cookies()));
     const { x, threads, instagram, facebook, linkedin, reddit } = doubles;
     const sessions = [x, threads, instagram, facebook].flatMap((double) => double.session(ACCOUNT));
     await chromium.setCookie(...sessions, reddit.session(ACCOUNT), ...linkedin.session('maya-brandt'));
     await page.goto('about:blank');
     hurry(page);
-    return start(page, llm.url, platform, settings);
+    return start(page, modelUrl, platform, settings);
   }
-  return {
+  const world = {
     llm,
+    /** All sites show nothing but new terms that have to be accepted. */
+    wantsTerms: false,
     get sites() {
       return doubles;
     },
+    /** How many pages and other things the sites were asked for. */
+    requests: () => sites.requests.length,
     employ,
     async close() {
       await chromium.close();
       await Promise.all([llm.close(), sites.close()]);
     },
   };
+  return world;
 }
+
+const TERMS =
+  '<!doctype html><title>.</title><h1>Nos conditions ont changé</h1><form><button>Accepter</button></form>';
 
 function start(page: Page, modelUrl: string, platform: PlatformKey, settings: Partial<Agent>) {
   const { host, store } = testHost();
@@ -145,6 +154,7 @@ function start(page: Page, modelUrl: string, platform: PlatformKey, settings: Pa
     activity,
     isPaused,
     firstReader: createFirstReader(models.chatFor('first-reader')),
+    findTrouble: models.findTrouble,
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
     persistDraft: (...draft) => backlog.persistDraft(...draft),
     plannedToday: (...kind) => backlog.plannedToday(...kind),
@@ -182,9 +192,11 @@ function start(page: Page, modelUrl: string, platform: PlatformKey, settings: Pa
         {},
       );
       const reason = condition === 'logged-out' ? 'Log in' : (idleReason ?? breakReason ?? '');
-      return [CONDITIONS[condition].word, wayOut && `(${wayOut})`, reason && `: ${reason}`]
+      return [CONDITIONS[condition].word, wayOut && ` (${wayOut})`, reason && `: ${reason}`]
         .filter(Boolean)
         .join('');
     },
   };
 }
+
+export type WholeAgent = ReturnType<typeof start>;

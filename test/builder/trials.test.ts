@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createTrials } from '../../src/builder/builder.ts';
-import type { PublishItem, Target, Work } from '../../src/engine/engine.ts';
+import type { PublishItem, Target, Work, WorkOptions } from '../../src/engine/engine.ts';
 import type { Agent, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
 import type { Outgoing } from '../../src/sites/sites.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
@@ -43,10 +43,10 @@ function setup() {
   const module = { answers, publishers: { reply: publisher }, loadState: () => state, saveState() {} };
   const { accountBook: book } = temporaryOutreach();
   const gate = { trigger: 'trial', ask() {}, onLeaving() {} };
-  const workFor = vi.fn((agent: Agent, options?: object) => ({
+  const workFor = vi.fn((agent: Agent, options: WorkOptions = {}) => ({
     agentId: agent.id,
     platform: agent.platform,
-    config: {},
+    config: { onModelCall: options.onModelCall },
     persona: {},
     book,
     gate,
@@ -111,7 +111,7 @@ test('an agent uses the current description to find its first thread, and leaves
   });
   expect(await ask('find-trial-reddit-post', {}), 'not the fault of the settings').toEqual({
     ok: false,
-    error: 'The AI model gave no answer, so no post could be judged: Overloaded',
+    error: 'The language model gave no answer: Overloaded',
   });
   answers.find.mockRejectedValueOnce(new Error('Rate limited by reddit'));
   expect(await ask('find-trial-reddit-post', {})).toEqual({ ok: false, error: 'Rate limited by reddit' });

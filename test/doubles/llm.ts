@@ -40,6 +40,8 @@ export interface LlmDouble {
   requests: ModelRequest[];
   /** The answer from now on. */
   answer: Answerer;
+  /** False for a model that answers the questions about finished texts with `answer`, too. */
+  judgesTexts: boolean;
   /** The lists of models and the backend's quota, by path. */
   pages: Record<string, ModelReply>;
   /** Requests for `pages`: path and headers. */
@@ -58,6 +60,7 @@ export async function startLlm(answer: Answerer = () => 'Fine.'): Promise<LlmDou
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests: [],
     answer,
+    judgesTexts: true,
     pages: {
       '/v1/models': json({ data: [{ id: 'gpt-4o', created: 1, created_at: '2026-01-01' }] }),
       '/api/v1/models': json({ data: [{ id: 'maker/model', name: 'Model' }] }),
@@ -93,7 +96,7 @@ async function serve(double: LlmDouble, incoming: IncomingMessage, response: Ser
   if (!form) return send(response, json({ detail: 'Not Found' }, 404));
   const body = JSON.parse(await text(incoming));
   const request = { form, path, headers, body, ...readMessages(form, body) };
-  const judged = answerFirstReader(request.user);
+  const judged = double.judgesTexts ? answerFirstReader(request.user) : undefined;
   if (judged) return send(response, json(inForm(request, judged)));
   double.requests.push(request);
   const complaint = complaintOf(request);

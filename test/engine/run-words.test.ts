@@ -11,7 +11,7 @@ test.each<[Partial<RunReport>, Partial<typeof ended>, string | undefined]>([
   [{ failure: { error: 0, message: 'No keywords' } }, {}, 'No keywords'],
   [{ failure: { error: 0, message: 'Target closed' } }, { stopped: true }, 'The run was stopped.'],
 ])('a run that ended with %o says so', (report, end, note) => {
-  expect(wordsFor({ ...emptyReport(), ...report }, { ...ended, ...end })?.note).toBe(note);
+  expect(wordsFor({ ...emptyReport('X'), ...report }, { ...ended, ...end })?.note).toBe(note);
 });
 
 test.each<[Partial<RunReport>, string | undefined]>([
@@ -20,12 +20,12 @@ test.each<[Partial<RunReport>, string | undefined]>([
   [{ ...read(9, 2) }, 'known already'],
   [{ ...read(9, 2), answers: 1, modelFailure: new Error('Overloaded') }, 'gave no answer: Overloaded'],
   [{ ...read(0), answers: 1 }, 'showed nothing'],
-  [{ answers: 1 }, 'nothing that can be used'],
+  [{ answers: 1 }, 'nothing that can be sent'],
   [{}, 'without a result'],
   [{ ...read(9), blockReason: '10 drafts wait.' }, '10 drafts wait.'],
   [{ blockReason: '10 drafts wait.', replies: 1 }, undefined],
   [{ loggedOut: true }, undefined],
 ])('the card of an agent whose run ended with %o says "%s"', (some, idle) => {
-  const { idleReason } = reasonsOf({ ...emptyReport(), ...some }, ended);
+  const { idleReason } = reasonsOf({ ...emptyReport('X'), ...some }, ended);
   expect(idleReason).toEqual(idle && expect.stringContaining(idle));
 });

@@ -8,6 +8,7 @@ import {
   resetLlmStats,
 } from '../../src/generation/generation.ts';
 import { BREAK_OFF, json, type LlmDouble, type ModelReply, SILENCE, startLlm } from '../doubles/llm.ts';
+import { freePort } from '../doubles/port.ts';
 
 let models: LlmDouble;
 let storedToken: string | null;
@@ -131,13 +132,6 @@ describe('requests to each provider', () => {
       ({ body }) => body.max_tokens ?? body.maxTokens ?? body.options.num_predict,
     );
     expect(sent).toEqual([510, 510, 510, 510, 510]);
-  });
-
-  test('the Facebook agent uses the default model, except on a custom endpoint', async () => {
-    const config = { provider: 'openai', apiKey: 'k', openaiModel: 'llama-3-70b' };
-    await asAgent('facebook', config);
-    await asAgent('facebook', { ...config, customBaseUrl: `${models.url}/v1` });
-    expect(models.requests.map(({ body }) => body.model)).toEqual(['gpt-4o-mini', 'llama-3-70b']);
   });
 
   test('Claude gets no empty system message', async () => {
@@ -469,6 +463,71 @@ test('`onModelCall` is told about each call of an agent, with the error if there
   models.answer = () => json({ error: { message: 'Overloaded' } }, 500);
   await expect(asAgent('reddit', config)).rejects.toThrow('Overloaded');
   expect(onModelCall.mock.calls).toEqual([[], [expect.objectContaining({ message: 'LLM 500: Overloaded' })]]);
+});
+
+describe('the user is told what only they can end', () => {
+  const openai = { provider: 'openai', apiKey: 'k', openaiModel: 'gpt-9' };
+  const refusal = (status: number, error: object) => () => json({ error }, status);
+
+  test.each<[string, LlmCallConfig, () => ReturnType<typeof json>, string | undefined]>([
+    ['a refused key', openai, refusal(401, { message: 'Nope' }), 'OpenAI refuses the key'],
+    [
+      'a key that Gemini does not know',
+      { provider: 'gemini', apiKey: 'k' },
+      refusal(400, { message: 'Nope', details: [{ reason: 'API_KEY_INVALID' }] }),
+      'Gemini refuses the key',
+    ],
+    [
+      'a used-up account',
+      openai,
+      refusal(429, { message: 'Quota', code: 'insufficient_quota' }),
+      'no credit is left',
+    ],
+    [
+      'a used-up account at Anthropic',
+      { provider: 'claude', apiKey: 'k' },
+      refusal(400, { message: 'Your credit balance is too low' }),
+      'no credit is left',
+    ],
+    [
+      'a withdrawn model',
+      openai,
+      refusal(404, { message: 'Gone' }),
+      'does not offer the model "gpt-9" any more',
+    ],
+    [
+      'a model that is not installed',
+      { provider: 'ollama', ollamaModel: 'big' },
+      refusal(404, { message: 'not found' }),
+      'Ollama does not have the model "big"',
+    ],
+    ['many requests', openai, refusal(429, { message: 'Slow down' }), undefined],
+    ['an outage', openai, refusal(503, { message: 'Overloaded' }), undefined],
+  ])('%s', async (_what, config, answer, advice) => {
+    models.answer = answer;
+    const error = await asAgent('facebook', config).catch((error) => error);
+    expect(error.advice).toEqual(advice && expect.stringContaining(advice));
+  });
+
+  test('before a run, and with a question only after earlier trouble', async () => {
+    const { findTrouble } = client();
+    models.answer = refusal(401, { message: 'Nope' });
+    expect(await findTrouble(openai, false)).toBeUndefined();
+    expect(await findTrouble({ provider: 'ollama' }, false)).toBeUndefined();
+    expect(models.requests).toEqual([]);
+    expect(await findTrouble(openai, true)).toMatchObject({ advice: expect.stringContaining('key') });
+    models.answer = () => 'Yes.';
+    expect(await findTrouble(openai, true)).toBeUndefined();
+
+    const away = createLlm({ session: {} } as never, {
+      onSessionExpired() {},
+      endpoints: providerEndpoints(`http://127.0.0.1:${await freePort()}`),
+    });
+    expect(await away.findTrouble({ provider: 'ollama' }, false)).toMatchObject({
+      advice: 'Ollama does not answer. Start it.',
+    });
+    expect(await away.findTrouble(openai, true), 'an outage of others').toBeUndefined();
+  });
 });
 
 describe('usage statistics', () => {

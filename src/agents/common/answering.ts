@@ -22,7 +22,7 @@ import {
 } from '../../shared/shared.ts';
 import { isAboutPost, platformLogins } from '../../sites/sites.ts';
 import { failsAgain } from './failed-pages.ts';
-import { addToMemory, reportBlocked, rest } from './work.ts';
+import { addToMemory, askUser, reportBlocked, rest } from './work.ts';
 
 const BETWEEN_MS = 30_000;
 /** After two failures in a row, the cause is probably not the single post. */
@@ -106,7 +106,7 @@ export async function answerTargets<Config, State extends AgentState>(
     }
   }
   if (unusable > 0 && written === 0) {
-    reportBlocked(work, `${USELESS_MODEL}.`, 'warn', (_, msg, level) => say(msg, level));
+    askUser(work, `${USELESS_MODEL}.`, 'model', (_, msg, level) => say(msg, level));
   }
   return written;
 }

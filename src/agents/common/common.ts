@@ -51,7 +51,7 @@ export {
   quietMinutes,
 } from './pacing.ts';
 export { pageWith } from './page-with.ts';
-export { notChosen, pickPost } from './picking.ts';
+export { pickPost, reportNotChosen } from './picking.ts';
 export { bansIn } from './place-rules.ts';
 export { aboutPost, postInTurn, postMemory } from './posting.ts';
 export { ruleAgainstPromotion, sentencesOf } from './promotion.ts';
@@ -79,6 +79,7 @@ export {
   isDrafted,
   readIfItLoads,
   reportBlocked,
+  reportUnjudged,
   rest,
   say,
   type Writing,

@@ -1,6 +1,7 @@
 // The model picks the post where a reply is of most use. No other check decides whether a post fits.
 
 import {
+  assertChoice,
   buildPickPrompt,
   isDailyLimit,
   type PickConfig,
@@ -10,7 +11,7 @@ import {
   readJsonObject,
 } from '../../generation/generation.ts';
 import { messageOf, textIn } from '../../shared/shared.ts';
-import type { Writing } from './work.ts';
+import { reportUnjudged, type Writing } from './work.ts';
 
 const SHORTEST_EVIDENCE = 8;
 
@@ -33,7 +34,7 @@ export async function pickPost<Post extends { author: string; text: string }>(
     mustPick = false,
     passOver = () => {},
   }: { platformLabel: string; mustPick?: boolean; passOver?(post: Post): void },
-): Promise<{ post?: Post; standIns: Post[]; reason: string; failure?: string }> {
+): Promise<{ post?: Post; standIns: Post[]; reason: string; failure?: unknown }> {
   if (candidates.length === 0) return { standIns: [], reason: '' };
   const { chat, config, persona } = work;
   const isForCustomers = config.relationshipSelection === true;
@@ -42,6 +43,7 @@ export async function pickPost<Post extends { author: string; text: string }>(
       question({ persona, config, candidates, platformLabel, mustPick }, isForCustomers),
       config,
     );
+    assertChoice(answer);
     const political = politicalIn(answer).flatMap((place) => candidates[place] ?? []);
     for (const post of political) passOver(post);
     const isFit = (post: Post) => !political.includes(post);
@@ -57,12 +59,13 @@ export async function pickPost<Post extends { author: string; text: string }>(
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     const post = mustPick && !isForCustomers ? candidates[0] : undefined;
-    return { post, standIns: [], reason: '', failure: messageOf(error) };
+    return { post, standIns: [], reason: '', failure: error };
   }
 }
 
-/** The reason for the user, when the model failed. */
-export const notChosen = (failure: string) => `The model could not choose a post: ${failure}`;
+/** Tells the user that no post was chosen, since the model failed. */
+export const reportNotChosen = (work: Pick<Writing<unknown>, 'emit'>, failure: unknown): void =>
+  reportUnjudged(work, failure, `The model could not choose a post: ${messageOf(failure)}`);
 
 const FOR_CUSTOMERS =
   'These posts were not checked against the ideal customer profile. Only direct relevance to the profile above counts; for posts that merely come near it answer -1.';

@@ -9,6 +9,8 @@ import {
   loadMemory,
   type NewEntry,
   saveMemory,
+  UNREADABLE_MODEL,
+  UnreadableAnswer,
 } from '../../generation/generation.ts';
 import { type CommonConfig, type LogLevel, type WayOut, withoutBrowserWords } from '../../shared/shared.ts';
 
@@ -32,9 +34,16 @@ export function reportBlocked(
 }
 
 /** Tells the user why nothing can be done until they have done something themselves. */
-export function askUser(work: Pick<Work, 'emit'>, reason: string, wayOut: WayOut): void {
+export function askUser(work: Pick<Work, 'emit'>, reason: string, wayOut: WayOut, tell = say): void {
   work.emit('held-back', { reason: withoutBrowserWords(reason), wayOut });
-  say(work, reason, 'warn');
+  tell(work, reason, 'warn');
+}
+
+/** Tells the user that the model has judged nothing, and why. `error` is how it failed. */
+export function reportUnjudged(work: Pick<Work, 'emit'>, error: unknown, reason: string, tell = say): void {
+  if (error instanceof UnreadableAnswer) askUser(work, `${UNREADABLE_MODEL}.`, 'model', () => {});
+  else work.emit('held-back', { reason: withoutBrowserWords(reason) });
+  tell(work, reason, 'warn');
 }
 
 /** Returns `empty` if a page does not load in time, so that the run continues with the others. */

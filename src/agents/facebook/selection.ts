@@ -1,6 +1,7 @@
 // The model selects the posts that are worth a comment. If it fails, no post is selected unread.
 
 import {
+  assertChoice,
   buildGoalHint,
   buildSelectionPrompt,
   isDailyLimit,
@@ -8,7 +9,7 @@ import {
   politicalIn,
 } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { reportBlocked } from '../common/common.ts';
+import { reportUnjudged } from '../common/common.ts';
 import type { Candidate } from './discovery.ts';
 import { type FacebookWork, say } from './settings.ts';
 import { changeState, recordToday } from './state.ts';
@@ -48,6 +49,7 @@ export async function pickBestPosts(
       ],
       config,
     );
+    assertChoice(answer);
     const chosen = parseSelection(answer, candidates.length, max);
     const political = politicalIn(answer);
     changeState(work.stateFile, (state) =>
@@ -60,7 +62,7 @@ export async function pickBestPosts(
     return picks.map((index) => candidates[index]);
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    reportBlocked(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn', say);
+    reportUnjudged(work, error, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, say);
     return undefined;
   }
 }

@@ -7,7 +7,7 @@ import { type FruitlessSearch, several } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, recordSiteLimit, reportBlocked, say, siteRestsUntil } from '../common/common.ts';
 import { pauseNow, processCandidates, roomForDrafts } from '../prospecting/prospecting.ts';
-import { isOwnAccount } from './account.ts';
+import { whoseAccount } from './account.ts';
 import { discoverCandidates, keepForLater } from './discovery.ts';
 import { openPages } from './pages.ts';
 import { PAGES_FOR_CONVERSATION } from './posts.ts';
@@ -70,9 +70,9 @@ async function openInstagram(work: InstagramDmWork, pages: PageBudget): Promise<
   await instagram.openHome(work.page);
   const isStranger = asksForLogin(work, 'instagram');
   if (isStranger) say(work, 'Log in to Instagram before running this agent.', 'warn');
-  if (!isStranger && (await isOwnAccount(work))) return true;
-  work.emit('status', 'needs-login');
-  return false;
+  const whose = isStranger ? 'other' : await whoseAccount(work);
+  if (whose === 'other') work.emit('status', 'needs-login');
+  return whose === 'own';
 }
 
 function restAfter(error: unknown, work: InstagramDmWork): void {

@@ -6,9 +6,10 @@ import {
   material,
   readJsonRows,
   readScore,
+  UnreadableAnswer,
 } from '../../generation/generation.ts';
 import { type InstagramConfig, instagramHandle, messageOf, type WatchProfile } from '../../shared/shared.ts';
-import { hasSecurityThreat, reportBlocked } from '../common/common.ts';
+import { hasSecurityThreat, reportUnjudged } from '../common/common.ts';
 import { recordProfile, rejectProfile } from './profiles.ts';
 import { tokensFor } from './rows.ts';
 import { type InstagramWork, say } from './settings.ts';
@@ -47,7 +48,7 @@ export async function qualifyProfiles(
   }
   try {
     const rows = readJsonRows(await chat(question(config, pending), config, tokensFor(pending.length)));
-    if (!rows) throw new Error('Invalid profile assessment');
+    if (!rows) throw new UnreadableAnswer('Invalid profile assessment');
     for (const { handle } of pending) {
       const row = rows.find((one) => instagramHandle(one.handle) === handle);
       const profile = judged.get(handle);
@@ -56,7 +57,7 @@ export async function qualifyProfiles(
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     const reason = `Profile assessment unavailable: ${messageOf(error)}. Unqualified profiles skipped.`;
-    reportBlocked(work, reason, 'warn', say);
+    reportUnjudged(work, error, reason, say);
   }
   return [...judged.values()];
 }

@@ -9,9 +9,10 @@ import {
   POLITICAL,
   readJsonRows,
   readScore,
+  UnreadableAnswer,
 } from '../../generation/generation.ts';
 import { type InstagramConfig, messageOf, type WatchProfile } from '../../shared/shared.ts';
-import { reportBlocked } from '../common/common.ts';
+import { reportUnjudged } from '../common/common.ts';
 import type { Candidate } from './inspection.ts';
 import { tokensFor } from './rows.ts';
 import { type InstagramWork, say } from './settings.ts';
@@ -42,10 +43,10 @@ export async function pickBestPosts(
   try {
     const answer = await chat(question(config, business, candidates), config, tokensFor(candidates.length));
     const rows = readJsonRows(answer);
-    if (!rows) throw new Error('It gave no ranking.');
+    if (!rows) throw new UnreadableAnswer('It gave no ranking.');
     const ranked = rank(rows, candidates);
     // Throws, because posts that count as judged are never looked at again.
-    if (rows.length > 0 && ranked.length === 0) throw new Error('It judged none of them.');
+    if (rows.length > 0 && ranked.length === 0) throw new UnreadableAnswer('It judged none of them.');
     const picks = choose(ranked).slice(0, max);
     for (const { author, fit, reason, profile } of ranked) {
       const needed = postOpportunityThreshold(profile);
@@ -55,7 +56,7 @@ export async function pickBestPosts(
     return picks;
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    reportBlocked(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn', say);
+    reportUnjudged(work, error, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, say);
     return undefined;
   }
 }

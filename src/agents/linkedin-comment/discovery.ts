@@ -36,7 +36,7 @@ interface Chosen<Post> {
   /** The model's reason. */
   reason: string;
   /** Why the model could not be asked. */
-  failure?: string;
+  failure?: unknown;
 }
 
 /** `pool` tells how many posts the model had to choose from. */

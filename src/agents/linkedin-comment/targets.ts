@@ -4,7 +4,7 @@ import type { PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage } from '../../generation/generation.ts';
 import { type LinkedinCommentConfig, several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { linkedInRest, notChosen, reportBlocked, say } from '../common/common.ts';
+import { linkedInRest, reportNotChosen, say } from '../common/common.ts';
 import { type Found, findPost } from './discovery.ts';
 import type { CommentWork } from './settings.ts';
 
@@ -16,7 +16,7 @@ export async function* streamTargets(work: CommentWork): AsyncGenerator<Target> 
     if (rest) return say(work, rest, 'warn');
     const { post, pool, reason, failure } = await findPost(work);
     if (post) yield asTarget(post);
-    else if (failure) return reportBlocked(work, notChosen(failure), 'warn');
+    else if (failure) return reportNotChosen(work, failure);
     // The user has been asked to log in. Another keyword would find nothing either.
     else if (linkedin.isLoginPage(work.page)) return;
     else {
@@ -31,7 +31,7 @@ export async function findTargets(work: CommentWork, options: { mustPick: boolea
   const { post, pool, reason, failure } = await findPost(work, options);
   if (post) return [asTarget(post)];
   if (failure) {
-    reportBlocked(work, notChosen(failure), 'warn');
+    reportNotChosen(work, failure);
     return [];
   }
   if (pool > 0) say(work, `Supervisor found nothing worth replying to${reason && `: ${reason}`}`);

@@ -2,16 +2,16 @@
 // it has to do with that person. If it also happens with the next person, the site or the model has a
 // problem: both people are kept for later, and the run ends.
 
-import { USELESS_MODEL } from '../../generation/generation.ts';
-import { DAY } from '../../shared/shared.ts';
-import { reportBlocked, say } from '../common/common.ts';
+import { UNREADABLE_MODEL, USELESS_MODEL } from '../../generation/generation.ts';
+import { DAY, type WayOut } from '../../shared/shared.ts';
+import { askUser, reportBlocked, say } from '../common/common.ts';
 import type { Judgement, Judgements } from './people.ts';
 import type { Prospecting } from './work.ts';
 
 const WHAT_IS_WRONG = {
   profile: 'Profiles do not load as they should',
   messages: 'The buttons for messages do not appear',
-  score: "The model's answers cannot be read. Check which model this agent uses",
+  score: UNREADABLE_MODEL,
   sites: 'Web sites cannot be found. Check the internet connection',
   text: USELESS_MODEL,
   silence:
@@ -55,10 +55,11 @@ function inARow(latest: PersonFailure | undefined): PersonFailure[] {
 }
 
 /** Tells the user why a run ends early although nothing is wrong with the people. */
-export function sayUntilNextRun(work: Pick<Prospecting, 'emit'>, reason: string): void {
+export function sayUntilNextRun(work: Pick<Prospecting, 'emit'>, reason: string, wayOut?: WayOut): void {
   const tell: typeof say = (work, sentence, level) =>
     say(work, `${sentence} Nobody is lost: the next run goes on from here.`, level);
-  reportBlocked(work, reason, 'warn', tell);
+  if (wayOut) askUser(work, reason, wayOut, tell);
+  else reportBlocked(work, reason, 'warn', tell);
 }
 
 /**
@@ -82,7 +83,7 @@ export function recordFailure(
   if (affected.length < (MAX_IN_A_ROW[kind] ?? 2)) return 'next';
   for (const one of affected) retryLater(work, one);
   people.lastFailure = undefined;
-  sayUntilNextRun(work, `${WHAT_IS_WRONG[kind]}.`);
+  sayUntilNextRun(work, `${WHAT_IS_WRONG[kind]}.`, isAboutModel(latest) ? 'model' : undefined);
   return 'stop';
 }
 

@@ -1,6 +1,7 @@
 // The model picks the posts where an answer would be of use.
 
 import {
+  assertChoice,
   buildSelectionContext,
   type ChatMessage,
   isDailyLimit,
@@ -9,9 +10,8 @@ import {
   parseSelection,
   politicalIn,
 } from '../../generation/generation.ts';
-import { messageOf } from '../../shared/shared.ts';
 import type { reddit } from '../../sites/sites.ts';
-import { introduction, notChosen, reportBlocked, say } from '../common/common.ts';
+import { introduction, reportNotChosen, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { ageText, minutesSince } from './signals.ts';
 import { changeState, recordSkipped } from './state.ts';
@@ -35,6 +35,7 @@ export async function pickTopPosts(
   say(work, `Reading ${shown.length} post(s) (${withText} with body text) to pick the best fit...`);
   try {
     const answer = await chat(selectionPrompt(work, shown, count), config);
+    assertChoice(answer);
     // Remembered, so that they do not take the place of others the next time.
     for (const place of politicalIn(answer)) {
       const url = shown[place]?.url;
@@ -50,7 +51,7 @@ export async function pickTopPosts(
     return picked;
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    reportBlocked(work, notChosen(messageOf(error)), 'warn');
+    reportNotChosen(work, error);
     if (work.gate.trigger === 'run') return [];
     say(work, `Falling back to the first ${count}.`);
     return candidates.slice(0, count);

@@ -6,10 +6,9 @@ import { threads } from '../../sites/sites.ts';
 import {
   hasSecurityThreat,
   isTaken,
-  notChosen,
   pickPost,
   readIfItLoads,
-  reportBlocked,
+  reportNotChosen,
   say,
 } from '../common/common.ts';
 import { ANSWERS } from './publishers.ts';
@@ -87,7 +86,7 @@ export async function findPosts(
     passOver: ({ id }) => changeState(stateFile, (state) => recordToday(state, id)),
   });
   if (!post && failure) {
-    reportBlocked(work, notChosen(failure), 'warn');
+    reportNotChosen(work, failure);
     return [];
   }
   if (!post) {

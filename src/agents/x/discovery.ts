@@ -8,10 +8,9 @@ import {
   hasSecurityThreat,
   isTaken,
   meteredPage,
-  notChosen,
   pickPost,
   readIfItLoads,
-  reportBlocked,
+  reportNotChosen,
   say,
 } from '../common/common.ts';
 import { ANSWERS } from './publishers.ts';
@@ -77,7 +76,7 @@ export async function findCandidates(
     passOver: ({ id }) => changeState(stateFile, (now) => recordToday(now, id)),
   });
   if (!post && failure) {
-    reportBlocked(work, notChosen(failure), 'warn');
+    reportNotChosen(work, failure);
     return [];
   }
   if (!post) {

@@ -5,13 +5,20 @@ import type { AgentBrowser } from '../../browser/browser.ts';
 import {
   type AgentModules,
   type DraftDesk,
+  follow,
   moduleFor,
   type PageWork,
   type WorkDesk,
 } from '../../engine/engine.ts';
-import type { Agent, AnswerOf, Handlers, PendingDraft } from '../../shared/shared.ts';
+import {
+  type Agent,
+  type AnswerOf,
+  type Handlers,
+  type PendingDraft,
+  siteName,
+} from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
-import { listenToModel, refusalOf } from './trial-desk.ts';
+import { refusalOf } from './trial-desk.ts';
 
 export interface RedditPostTrialServices {
   modules: AgentModules;
@@ -55,11 +62,14 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
         return { ok: false, reason: 'login', error };
       }
       // Only one community is used: each further draft would cost more page loads.
-      const model = listenToModel();
-      const config = { ...work.config, redditPostDraftsPerRun: 1, onModelCall: model.onModelCall };
-      const written = await moduleFor(modules, agent.platform)?.studiedPosts?.draft({ ...work, config }, []);
+      const { emit, onModelCall, obstacle } = follow(siteName(agent.platform), work.emit);
+      const config = { ...work.config, redditPostDraftsPerRun: 1, onModelCall };
+      const written = await moduleFor(modules, agent.platform)?.studiedPosts?.draft(
+        { ...work, config, emit },
+        [],
+      );
       const [first] = written ?? [];
-      if (!first) return { ok: false, error: model.problem ?? NO_DRAFT };
+      if (!first) return { ok: false, error: obstacle() ?? NO_DRAFT };
       const stored = drafts.persistDraft(agent.id, first);
       say('info', stored ? 'Draft saved to your Actions queue for review.' : 'Draft ready for review.');
       const draft: PendingDraft = { ...first, status: 'pending', generatedAt: Date.now() };

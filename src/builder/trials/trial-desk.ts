@@ -3,9 +3,10 @@
 // its requests.
 
 import { createHash } from 'node:crypto';
-import { type AgentBrowser, loginPlatform } from '../../browser/browser.ts';
+import type { AgentBrowser } from '../../browser/browser.ts';
 import {
   type AgentModules,
+  follow,
   moduleFor,
   type OutreachAgent,
   type PublishItem,
@@ -20,15 +21,15 @@ import {
   type AgentEvents,
   DAY,
   type DraftContext,
-  type EmitAgentEvent,
   friendlyPageError,
   type LogLevel,
   messageOf,
   type OnboardingConfig,
   type PlatformKey,
+  siteName,
   withoutEmpty,
 } from '../../shared/shared.ts';
-import { platformLogins, SendError } from '../../sites/sites.ts';
+import { SendError } from '../../sites/sites.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 
 export interface TrialServices {
@@ -62,24 +63,6 @@ export const refusalOf = (error: unknown): Refused => ({
   error: friendlyPageError(messageOf(error)),
   ...(error instanceof SendError && { code: error.code }),
 });
-
-/**
- * Remembers whether the model answers during a search. Agents continue without its answer, so if they find
- * nothing, the reason may be the model and not the user's settings.
- */
-export function listenToModel() {
-  let failure: unknown;
-  return {
-    onModelCall(error?: unknown) {
-      failure = error;
-    },
-    /** A message for the user, if the last call failed. */
-    get problem(): string | undefined {
-      if (!failure) return undefined;
-      return `The AI model gave no answer, so no post could be judged: ${friendlyPageError(messageOf(failure))}`;
-    },
-  };
-}
 
 export interface TrialDesk {
   find(
@@ -192,15 +175,9 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
     describe,
 
     async findPerson(kind, ob, searching) {
-      /** Why the agent could not look at anybody. This does not mean that nobody fits. */
-      let obstacle = '';
-      const emit: EmitAgentEvent = (event, line) => {
-        if (event === 'status' && line === 'needs-login') obstacle = askForLogin(kind);
-        // The user has logged in.
-        if (event === 'status' && line === 'running') obstacle = '';
-        if (event === 'held-back') obstacle = (line as AgentEvents['held-back']).reason;
+      const { emit, onModelCall, obstacle } = follow(siteName(kind), (event, line) => {
         if (event === 'log') sendLog({ ...(line as AgentEvents['log']), agentId: ob.agentId });
-      };
+      });
       emit('log', { level: 'info', msg: searching });
       const options = { force: true, prospectsOverride: 1, campaignId: ob.campaignId ?? undefined };
       let isOver = () => false;
@@ -208,6 +185,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
         isOver = isLeft;
         return desk.withPage(describe(kind, ob), (work) => outreachOf(kind).findOne(work), {
           emit,
+          onModelCall,
           options,
           shouldStop: isLeft,
           purpose: PURPOSE,
@@ -215,7 +193,9 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
       });
       // The search was replaced by a newer one, so its result means nothing.
       if (!found.ok && isOver()) throw new Error(SUPERSEDED);
-      if (!found.ok && obstacle) throw new Error(obstacle);
+      // What kept the agent from looking does not mean that nobody fits.
+      const reason = found.ok ? undefined : obstacle();
+      if (reason) throw new Error(reason);
       return found;
     },
 
@@ -230,13 +210,11 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
       let isLeft = () => false;
       const isOver = () => isLeft() || (onlyLatest !== undefined && searches.get(onlyLatest) !== ticket);
       const agent = describe(kind, ob);
-      let isLoggedOut = false;
-      const model = listenToModel();
-      const emit: EmitAgentEvent = (event, line) => {
-        if (event === 'status' && line === 'needs-login') isLoggedOut = true;
-        if (event === 'log' && !isOver())
-          sendLog({ ...(line as { level: 'info'; msg: string }), agentId: ob.agentId });
-      };
+      const { emit, onModelCall, obstacle } = follow(siteName(kind), (event, line) => {
+        if (event === 'log' && !isOver()) {
+          sendLog({ ...(line as AgentEvents['log']), agentId: ob.agentId });
+        }
+      });
       emit('log', { level: 'info', msg: searching });
       try {
         const { answers } = moduleOf(kind);
@@ -245,16 +223,16 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
           return desk.withPage(
             agent,
             async (work) => {
-              const config = { ...work.config, ...skipped, onModelCall: model.onModelCall };
+              const config = { ...work.config, ...skipped };
               const own = { ...work, config } as typeof work;
               return (await answers?.find(own, { mustPick }))?.[0];
             },
-            { emit, shouldStop: isOver, purpose: PURPOSE },
+            { emit, onModelCall, shouldStop: isOver, purpose: PURPOSE },
           );
         });
         if (isOver()) return { ok: false, error: SUPERSEDED, superseded: true };
         if (target) return { ok: true, target };
-        return { ok: false, error: isLoggedOut ? askForLogin(kind) : (model.problem ?? nothing) };
+        return { ok: false, error: obstacle() ?? nothing };
       } catch (error) {
         return refusalOf(error);
       }
@@ -319,9 +297,4 @@ function idOf(
     const isOver = last && (last.stage === 'confirmed' || Date.now() - last.at > DAY);
     if (!isOver || last.text === content) return draftId;
   }
-}
-
-function askForLogin(kind: PlatformKey): string {
-  const platform = loginPlatform(kind);
-  return `You are not logged in to ${platform ? platformLogins[platform].name : 'the site'}. Log in, then try again.`;
 }

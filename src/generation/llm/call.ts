@@ -60,11 +60,15 @@ export interface Answer {
 export class LlmError extends Error {
   code?: 'tarvo-ai-daily-limit' | 'tarvo-ai-payload-too-large';
   status?: number;
+  /** The provider's own names for the error. */
+  codes?: string[];
   /** If set, the model used up this many tokens for thinking, and had none left for the answer. */
   cutAt?: number;
+  /** What the user has to do before the model can answer again, if only they can end the problem. */
+  advice?: string;
 }
 
-export function llmError(message: string, facts: Pick<LlmError, 'code' | 'status' | 'cutAt'> = {}): LlmError {
+export function llmError(message: string, facts: Omit<Partial<LlmError>, keyof Error> = {}): LlmError {
   return Object.assign(new LlmError(message), facts);
 }
 

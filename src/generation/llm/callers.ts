@@ -16,8 +16,6 @@ export interface CallerSettings {
   /** Limits for the local Ollama server. */
   local: Limits;
   texts: ErrorTexts;
-  /** Always use the default models of OpenAI and Anthropic, even if the agent has chosen another one. */
-  defaultModels?: true;
 }
 
 export type LlmCaller =
@@ -36,7 +34,7 @@ export const callers: Record<LlmCaller, CallerSettings> = {
   reddit: publicWriter(250),
   x: publicWriter(300),
   threads: publicWriter(300),
-  facebook: { ...publicWriter(180), defaultModels: true },
+  facebook: publicWriter(180),
   instagram: { ...publicWriter(150), texts: instagramTexts },
   'linkedin-comment': publicWriter(400),
   'linkedin-post': publicWriter(500),

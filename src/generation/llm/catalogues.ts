@@ -101,14 +101,13 @@ export async function fetchOpenRouterModels(
 }
 
 /** The models of the local Ollama server; empty when it is not running. */
-export async function detectOllamaModels(endpoints: ProviderEndpoints): Promise<string[]> {
-  try {
-    const { text } = await exchange(`${endpoints.ollama}/api/tags`, { headers: {}, timeoutMs: 3000 });
-    const { models } = JSON.parse(text) as { models: { name: string }[] };
-    return models.map(({ name }) => name);
-  } catch {
-    return [];
-  }
+export const detectOllamaModels = (endpoints: ProviderEndpoints): Promise<string[]> =>
+  listOllamaModels(endpoints).catch(() => []);
+
+export async function listOllamaModels({ ollama }: ProviderEndpoints): Promise<string[]> {
+  const { text } = await exchange(`${ollama}/api/tags`, { headers: {}, timeoutMs: 3000 });
+  const { models } = JSON.parse(text) as { models: { name: string }[] };
+  return models.map(({ name }) => name);
 }
 
 async function list(url: string, headers: Record<string, string>, unexplained: string): Promise<Listed[]> {

@@ -1,6 +1,6 @@
 // The chat format that OpenAI, OpenRouter, Gemini and most custom endpoints share.
 
-import { bearer, errorMessage, exchange } from '../http.ts';
+import { bearer, errorCodes, errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, llmError } from './call.ts';
 import type { Service } from './error-texts.ts';
@@ -55,7 +55,8 @@ export function chatCompletions(service: Service, call: ProviderCall): Ask {
       if (error) {
         const message = errorMessage(error);
         const adapted = status === 400 && withoutRefusedMember(request, message);
-        if (!adapted) throw llmError(texts.refused(service, status, message), { status });
+        if (!adapted)
+          throw llmError(texts.refused(service, status, message), { status, codes: errorCodes(error) });
         request = adapted;
         continue;
       }

@@ -1,6 +1,6 @@
 // Anthropic's message format, which compatible endpoints also use.
 
-import { errorMessage, exchange } from '../http.ts';
+import { errorCodes, errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { llmError } from './call.ts';
 import type { Service } from './error-texts.ts';
@@ -36,7 +36,7 @@ export function claudeChat(service: Service, call: ProviderCall): Ask {
     const message = parseJson(text) as Message | null | undefined;
     if (message?.error) {
       const reason = errorMessage(message.error, `${service} error`);
-      throw llmError(texts.refused(service, status, reason), { status });
+      throw llmError(texts.refused(service, status, reason), { status, codes: errorCodes(message.error) });
     }
     if (!Array.isArray(message?.content)) {
       throw llmError(texts.unreadable(service, status, text), { status });

@@ -1,14 +1,14 @@
 // The one client for language models: it takes chat messages and settings, and returns the answer's text. It
 // is created once; agents get a copy with the settings for their kind of text.
 
-import { type Handlers, HOSTED, hasAccess, MINUTE } from '../../shared/shared.ts';
+import { type Handlers, HOSTED, hasAccess, MINUTE, providerOf } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
-import type { Answer, ChatMessage, LlmCallConfig } from './call.ts';
+import type { Answer, ChatMessage, LlmCallConfig, LlmError } from './call.ts';
 import { callers, type LlmCaller, mainCaller } from './callers.ts';
 import { type ProviderEndpoints, providerEndpoints } from './endpoints.ts';
 import { hostedAgentTexts, hostedMainTexts, tarvoAiChat } from './hosted.ts';
 import { providerHandlers } from './provider-requests.ts';
-import { callProvider, refuseWithoutKey } from './providers.ts';
+import { assertOllamaRuns, callProvider, refuseWithoutKey } from './providers.ts';
 import { accumulateUsage } from './stats.ts';
 
 export { effectiveAi, replacedAi } from './agent-model.ts';
@@ -38,12 +38,19 @@ export type LlmChat = (
   options?: { maxTokens?: number },
 ) => Promise<string>;
 
+const PING: ChatMessage[] = [{ role: 'user', content: 'Answer with the word "yes".' }];
+
 /** How long a model may take while the user is waiting. A model that runs on a laptop may need this long. */
 export const CONVERSATION_MS = 3 * MINUTE;
 
 export interface LlmClient {
   llm: Llm;
   chatFor(caller: LlmCaller): LlmChat;
+  /**
+   * Why an agent's model will certainly give no answer, as its error. Costs nothing for a local model. Others are
+   * asked for a word, but only if the agent `hadTrouble` with its model before.
+   */
+  findTrouble(config: LlmCallConfig, hadTrouble: boolean): Promise<unknown>;
   /** Requests for connection tests and lists of models. */
   handlers: Handlers;
 }
@@ -113,6 +120,17 @@ export function createLlm(
           throw error;
         }
       },
+
+    async findTrouble(config, hadTrouble) {
+      if (config.provider === HOSTED) return undefined;
+      try {
+        if (hadTrouble) await callProvider(PING, config, callers['first-reader'], {}, endpoints);
+        else if (providerOf(config.provider) === 'ollama') await assertOllamaRuns(endpoints);
+        return undefined;
+      } catch (error) {
+        return (error as LlmError).advice ? error : undefined;
+      }
+    },
 
     handlers: providerHandlers(host, { llm, endpoints }),
   };

@@ -6,12 +6,15 @@ import {
   HOSTED,
   hasAccess,
   type MessageForm,
+  messageOf,
   normalizeBaseUrl,
   providerOf,
 } from '../../shared/shared.ts';
 import { withoutSecret } from '../http.ts';
-import { type Answer, type ChatMessage, type LlmCallConfig, llmError } from './call.ts';
+import { adviceFor } from './advice.ts';
+import { type Answer, type ChatMessage, type LlmCallConfig, type LlmError, llmError } from './call.ts';
 import type { CallerSettings } from './callers.ts';
+import { listOllamaModels } from './catalogues.ts';
 import { chatCompletions } from './chat-completions.ts';
 import { claudeChat } from './claude.ts';
 import type { ProviderEndpoints } from './endpoints.ts';
@@ -48,13 +51,11 @@ export async function callProvider(
   const limits = caller[kind];
   const apiKey = config.apiKey?.trim() ?? '';
   const customUrl = takesEndpoint ? normalizeBaseUrl(config.customBaseUrl) : '';
-  // A custom endpoint may not offer the default model, so the agent's own choice is used there.
-  const isFixed = caller.defaultModels && kind === 'direct' && !customUrl;
   const call = {
     messages,
     apiKey,
     baseUrl: customUrl || endpoints[provider],
-    model: (!isFixed && chosenModel(provider, config).id) || defaultModel,
+    model: chosenModel(provider, config).id || defaultModel,
     texts: caller.texts,
     maxTokens: own.maxTokens || limits.maxTokens,
     temperature: own.temperature ?? limits.temperature,
@@ -63,14 +64,26 @@ export async function callProvider(
   try {
     return await wholeAnswer(FORMS[form](name, call), call.maxTokens);
   } catch (error) {
-    const { message, status } = error as Error & { status?: number };
-    throw llmError(withoutSecret(message, apiKey), { status });
+    const { message, status } = error as LlmError;
+    throw llmError(withoutSecret(message, apiKey), {
+      status,
+      advice: adviceFor(error, { provider, isCustom: customUrl !== '', ...call }),
+    });
   }
+}
+
+/** Throws if the local Ollama server certainly does not run. */
+export async function assertOllamaRuns(endpoints: ProviderEndpoints): Promise<void> {
+  const place = { provider: 'ollama', model: '', baseUrl: endpoints.ollama, isCustom: false } as const;
+  await listOllamaModels(endpoints).catch((error) => {
+    throw llmError(messageOf(error), { advice: adviceFor(error, place) });
+  });
 }
 
 /** Throws when the chosen provider has no key. Otherwise the agent would silently use another one. */
 export function refuseWithoutKey(config: LlmCallConfig): void {
   if (hasAccess(config.provider, config)) return;
   const { name } = AI_PROVIDERS[providerOf(config.provider)];
-  throw llmError(`${name} is selected but no API key is set on this agent.`);
+  const message = `${name} is selected but no API key is set on this agent.`;
+  throw llmError(message, { advice: message });
 }

@@ -29,6 +29,12 @@ const UNREADABLE = { reply: '', reason: 'the answer could not be read', isUnread
 /** The message to the user when most answers are unusable. */
 export const USELESS_MODEL = 'The model writes nothing that can be sent. Check which model this agent uses';
 
+/** The message to the user when the model's judgements are unusable. */
+export const UNREADABLE_MODEL = "The model's answers cannot be read. Check which model this agent uses";
+
+/** The model has written something else than it was asked for, so it has judged nothing. */
+export class UnreadableAnswer extends Error {}
+
 export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   const object = readJsonObject(answer);
   const { kind: named, ...envelope } = object ?? {};

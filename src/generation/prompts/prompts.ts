@@ -7,6 +7,8 @@ export {
   REPLY_ENVELOPE_RULE,
   type ReplyEnvelope,
   readHeaded,
+  UNREADABLE_MODEL,
+  UnreadableAnswer,
   USELESS_MODEL,
   withoutFence,
 } from './answers.ts';
@@ -16,6 +18,7 @@ export { buildMentionBlock, productWhenAsked } from './mention.ts';
 export { editedText, markdownText, plainText } from './plain-text.ts';
 export { readScore, scoreIn } from './scores.ts';
 export {
+  assertChoice,
   buildPickPrompt,
   buildSelectionContext,
   buildSelectionPrompt,

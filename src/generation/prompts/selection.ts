@@ -1,7 +1,8 @@
-// Lets a model choose which posts to answer, and reads its choice. An unreadable answer counts as "none".
+// Lets a model choose which posts to answer, and reads its choice. `assertChoice` tells an answer that is no choice.
 
 import { readJsonObject } from '../json.ts';
 import { oneLine } from '../one-line.ts';
+import { UnreadableAnswer } from './answers.ts';
 import { material } from './material.ts';
 import { brandPosture } from './mention.ts';
 import { buildGoalHint, goalOf } from './voice.ts';
@@ -91,6 +92,13 @@ export function buildSelectionPrompt({
 }
 
 const POLITICAL_ANSWER = /^\W*political\b.*$/im;
+
+/** Throws if the answer to a choice between posts is none: it names no post, and does not say that none fits. */
+export function assertChoice(answer: string): void {
+  if (/\d/.test(answer) || readJsonObject(answer) || /\b(none|nothing|neither|no|not)\b/i.test(answer))
+    return;
+  throw new UnreadableAnswer('It answered something else.');
+}
 
 /** The positions of the chosen posts, best first, without those that the model calls political. */
 export function parseSelection(answer: string, count: number, max?: number): number[] {

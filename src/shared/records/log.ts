@@ -36,6 +36,8 @@ export interface AgentEvents {
    * that.
    */
   'held-back': { reason: string; wayOut?: WayOut };
+  /** The work on a site ended on a page that does not show who is logged in, but asks for no login either. */
+  'strange-page': object;
   'outreach-updated':
     | { messageId: number; handle: string; status: string }
     | { agentId: string; candidatePool: unknown };

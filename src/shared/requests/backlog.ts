@@ -43,7 +43,8 @@ export const backlogRequests = {
   'get-pending-backlog': answersBare<string, PendingDraft[]>([]).needs(id).as('getPendingBacklog'),
   'generate-backlog': answers<
     { agentId: string; count: number },
-    { cancelled: boolean; generatedCount?: number },
+    /** `obstacle`: what kept the agent from finding anything. Absent if it has searched, and nothing fits. */
+    { cancelled: boolean; generatedCount?: number; obstacle?: string },
     { deferred: true }
   >()
     .needs({ ...inAgent, count: number() })

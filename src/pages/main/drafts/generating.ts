@@ -104,6 +104,6 @@ async function generate(agentId: string): Promise<void> {
   await readAllDrafts();
   if (!answer.ok) showSimpleToast(answer.error || 'Could not generate drafts.');
   else if (!answer.cancelled && answer.generatedCount === 0) {
-    showSimpleToast('No matching posts found. Try again later.');
+    showSimpleToast(answer.obstacle || 'No matching posts found. Try again later.');
   }
 }
