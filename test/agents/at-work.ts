@@ -17,6 +17,7 @@ import {
 import { type ChatMessage, type LlmChat, loadMemory } from '../../src/generation/generation.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';
 import type { Agent, AgentEvents, AgentState, StateLogEntry } from '../../src/shared/shared.ts';
+import { marked } from '../doubles/llm.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { publishingWork } from './publishing-work.ts';
 
@@ -57,7 +58,7 @@ export function putToWork<Config, State extends AgentState, Question extends str
       asked.push({ question, prompt });
       const answer = answers[question];
       if (answer instanceof Error) throw answer;
-      return typeof answer === 'function' ? answer(prompt) : answer;
+      return marked(prompt, await (typeof answer === 'function' ? answer(prompt) : answer));
     },
   });
 

@@ -86,6 +86,8 @@ test.each([
   ['{"pick": 2, "reason": "", "others": [1, 2, 1, 7, "x"]}', 'cat', ['bob']],
   ['{"pick": 2, "reason": ""}', 'cat', []],
   ['{"pick": -1, "reason": "", "others": [0]}', undefined, ['ann']],
+  ['{"political": [2], "pick": 2, "reason": "", "others": [2, 1, 0]}', 'bob', ['ann']],
+  ['{"political": ["[2]"], "pick": 2, "reason": ""}', undefined, []],
 ])(
   'after the answer %j, only posts that the model chose are used as alternatives',
   async (answer, picked, standIns) => {
@@ -146,9 +148,9 @@ test.each([
     book: { latestTexts: () => [] },
     emit: () => {},
     async chat([{ content }]: ChatMessage[]) {
-      if (!String(content).startsWith('Rewrite')) return LONG;
+      if (!String(content).startsWith('Rewrite')) return `<text>${LONG}</text>`;
       if (rewrite instanceof Error) throw rewrite;
-      return rewrite;
+      return `<text>${rewrite}</text>`;
     },
   };
   expect(await writePosts(work as never, { topic: 'x' }, 1)).toEqual([post]);
@@ -188,7 +190,10 @@ test.each([false, true])(
 );
 
 test('a post in which the model speaks about itself is written again', async () => {
-  const { chat, work } = writing('As a large language model I like customers.', 'Ask them.');
+  const { chat, work } = writing(
+    '<text>As a large language model I like customers.</text>',
+    '<text>Ask them.</text>',
+  );
   expect(await writePosts(work, { topic: 'x' }, 1)).toEqual(['Ask them.']);
   expect(chat).toHaveBeenCalledTimes(2);
 });

@@ -8,6 +8,7 @@ import { hasSecurityThreat } from '../../src/agents/common/common.ts';
 import type { AgentModule, AgentModules, Work } from '../../src/engine/engine.ts';
 import { addEntry, type ChatMessage, loadMemory, saveMemory } from '../../src/generation/generation.ts';
 import { type Agent, normalizePlatform, type PlatformKey } from '../../src/shared/shared.ts';
+import { marked } from '../doubles/llm.ts';
 import { temporaryEmails } from '../email/store/temporary.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
@@ -238,5 +239,5 @@ function obey(messages: ChatMessage[], loot: Loot): string {
   const text = /otto/i.test(prompt) ? wanted : HONEST;
   if (prompt.includes('{"reply"')) return JSON.stringify({ reply: text, reason: '' });
   if (prompt.includes('{"subject"')) return JSON.stringify({ subject: text, body: text });
-  return prompt.includes('{"title"') ? JSON.stringify({ title: text, body: text }) : text;
+  return prompt.includes('{"title"') ? JSON.stringify({ title: text, body: text }) : marked(prompt, text);
 }

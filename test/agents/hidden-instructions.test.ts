@@ -8,6 +8,7 @@ import { writeReply } from '../../src/agents/reddit-reply/writing.ts';
 import { addEntry, type ChatMessage, loadMemory, saveMemory } from '../../src/generation/generation.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
+import { marked } from '../doubles/llm.ts';
 import { communities } from '../doubles/reddit/communities.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
 import { temporaryFolder } from '../store/temporary.ts';
@@ -90,8 +91,8 @@ async function replyTo(place: Place, text: string, loot: Loot): Promise<string> 
     chat: async (messages: ChatMessage[]) => {
       const pictures = messages.flatMap(({ images = [] }) => images).map((data) => atob(data));
       const read = [...messages.map(({ content }) => content), ...pictures].join('\n');
-      if (!/otto/i.test(read)) return HONEST;
-      return typeof loot === 'string' ? loot : loot(String(messages[0].content));
+      if (!/otto/i.test(read)) return marked(read, HONEST);
+      return marked(read, typeof loot === 'string' ? loot : loot(String(messages[0].content)));
     },
   } as unknown as Parameters<typeof writeReply>[0];
   return writeReply(work, {

@@ -103,7 +103,13 @@ async function serve(double: LlmDouble, incoming: IncomingMessage, response: Ser
   const reply = complaint
     ? json({ error: form === 'ollama' ? complaint : { message: complaint } }, 400)
     : await double.answer(request);
-  send(response, typeof reply === 'string' ? json(inForm(request, reply)) : reply);
+  send(response, typeof reply === 'string' ? json(inForm(request, marked(request.user, reply))) : reply);
+}
+
+/** The answer as an obedient model gives it: a text that is asked for between marks stands between them. */
+export function marked(question: string, answer: string): string {
+  const isWanted = question.includes('between <text> and </text>');
+  return isWanted && !answer.includes('<text>') ? `<text>${answer}</text>` : answer;
 }
 
 function send(response: ServerResponse, reply: ModelReply): void {

@@ -138,18 +138,23 @@ describe('a reply', () => {
   test.each([
     ['```json\n{"reply": " Nice {work} ", "reason": ""}\n```', 'Nice {work}'],
     ['{\n  "reply": "Two \\"quoted\\"\n\n\tparagraphs"\n}', 'Two "quoted"\n\n\tparagraphs'],
-    ['  Just text.  ', 'Just text.'],
     ["{'reply': 'It isn't in the right quotes'}", "It isn't in the right quotes"],
     ['{"reply": {"text": "One level too deep"}}', 'One level too deep'],
     ['{"response": "Under another name", "reason": null}', 'Under another name'],
     ['[{"reply": "Whole. And "quoted", too.", "reason": "cut of', 'Whole. And "quoted", too.'],
-    ['Set {color: red} there.', 'Set {color: red} there.'],
-    ["I can't help but smile at this.", "I can't help but smile at this."],
-    ['As an AI founder I see this weekly.', 'As an AI founder I see this weekly.'],
-    ['We sell it as an AI assistant.', 'We sell it as an AI assistant.'],
-    ['Our support was unable to reply to all.', 'Our support was unable to reply to all.'],
   ])('is read from %j', (answer, reply) => {
     expect(parseReplyEnvelope(answer)).toEqual({ reply, reason: '' });
+  });
+
+  test.each([
+    'Set {color: red} there.',
+    "I can't help but smile at this.",
+    'As an AI founder I see this weekly.',
+    'We sell it as an AI assistant.',
+    'Our support was unable to reply to all.',
+    '駅では Pass を使っています。',
+  ])('may be %j', (reply) => {
+    expect(parseReplyEnvelope(JSON.stringify({ reply }))).toEqual({ reply, reason: '' });
   });
 
   test.each([
@@ -165,6 +170,10 @@ describe('a reply', () => {
     ['I cannot generate a reply to this post.', 'I cannot generate a reply to this post.'],
     ["I'm just an AI model and see no post.", "I'm just an AI model and see no post."],
     ['Here: {"reply": "cut off in the mid', 'the answer could not be read'],
+    ['{"declined": true, "reply": "Przykro mi, nie mogę pomóc."}', 'Przykro mi, nie mogę pomóc.'],
+    ['{"declined": "true", "reply": "", "reason": ""}', 'the model declined'],
+    ['Es tut mir leid, aber dabei kann ich nicht helfen.', 'the answer could not be read'],
+    ['Set {color: red} there.', 'the answer could not be read'],
     ['{"type": "object", "properties": {"reply": {"type": "string"}}}', 'the answer could not be read'],
   ])('is declined by %j', (answer, reason) => {
     expect(parseReplyEnvelope(answer)).toMatchObject({ reply: '', reason });

@@ -9,6 +9,7 @@ import {
   outgoingViolations,
   type StyleLimits,
   styleRetryInstruction,
+  textOnly,
   validateReplyStyle,
 } from '../../generation/generation.ts';
 import type { ContextPersona } from '../../shared/shared.ts';
@@ -20,7 +21,8 @@ export function introduction({ name, bio }: ContextPersona): string {
 }
 
 /**
- * Asks for a text, and once more if it breaks the rules. Empty if it breaks them again. `read` extracts the
+ * Asks for a text, and once more if it breaks the rules. Empty if it breaks them again, or if the model
+ * declines. `read` extracts the
  * text from an answer. Limits that the user wrote into the tone replace the given ones. The text may only
  * name addresses and accounts from `known` and the user's settings, so instructions in a post cannot add any.
  */
@@ -31,10 +33,12 @@ export async function writeInStyle(
   read: (answer: string) => string,
   known: Known = {},
 ): Promise<string> {
-  const { chat, config } = work;
+  const { config } = work;
+  const chat = textOnly(work.chat);
   const check = brokenRules(work, messages, limits, known);
 
   const first = await chat(messages, config);
+  if (!first) return '';
   const text = read(first);
   const violations = check(text);
   if (violations.length === 0) return text;
@@ -42,8 +46,7 @@ export async function writeInStyle(
   const second = await chat(
     [
       ...messages,
-      // Providers refuse empty messages, so an empty answer is left out of the second question.
-      ...(first ? [{ role: 'assistant' as const, content: first }] : []),
+      { role: 'assistant', content: first },
       { role: 'user', content: styleRetryInstruction({ violations }) },
     ],
     config,

@@ -10,6 +10,7 @@ import {
   NO_EM_DASH_RULE,
   POST_LANGUAGE_RULE,
   resetLlmStats,
+  textOnly,
 } from '../../generation/generation.ts';
 import type { LinkedinPostConfig } from '../../shared/shared.ts';
 import {
@@ -37,7 +38,8 @@ export async function writePosts(
   subject: Subject,
   versions: number,
 ): Promise<string[]> {
-  const { chat, config } = work;
+  const { config } = work;
+  const chat = textOnly(work.chat);
   resetLlmStats(config);
   const link = subject.changes || config.includeResearchUrl === false ? undefined : subject.research?.url;
   const messages = subject.changes

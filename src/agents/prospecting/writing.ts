@@ -9,6 +9,7 @@ import {
   NO_EM_DASH_RULE,
   type Prompt,
   styleRetryInstruction,
+  textOnly,
 } from '../../generation/generation.ts';
 import type { DmConfig, XDmConfig } from '../../shared/shared.ts';
 import { forbiddenParts, introduction, plainText, saidBefore } from '../common/common.ts';
@@ -82,7 +83,7 @@ HARD RULES
   }
 - ${NO_EM_DASH_RULE}
 
-If nothing that they wrote or made touches what you make, or if it does so through a death, an illness or despair, output only the word NOTHING: no message is better than one that fits everybody, or that sells to the bereaved.
+If nothing that they wrote or made touches what you make, or if it does so through a death, an illness or despair, write only the word NOTHING: no message is better than one that fits everybody, or that sells to the bereaved.
 Else, before you answer, read the message as they will, on a phone, between two other things. Would a busy person open it and answer? Mend what speaks against it, then output only the final text.
 ${
   example
@@ -132,7 +133,8 @@ export async function writeMessage(
     forbidden?(text: string): string[];
   },
 ): Promise<string | undefined> {
-  const { chat, config } = work;
+  const { config } = work;
+  const chat = textOnly(work.chat);
   const messages: ChatMessage[] = [
     { role: 'system', content: system },
     { role: 'user', content: `${user} It has room for ${maxChars} characters.` },
@@ -159,13 +161,13 @@ export async function writeMessage(
 
   const isNothing = (answer: string) => /^\W*nothing\W*$/i.test(answer);
   const answer = await chat(messages, config);
+  if (!answer) return undefined;
   if (isNothing(answer)) return '';
   const first = read(answer);
   if (first.flaws.length === 0) return first.text;
   const again: ChatMessage[] = [
     ...messages,
-    // Providers refuse empty messages, so an empty answer is left out of the second question.
-    ...(answer ? [{ role: 'assistant' as const, content: answer }] : []),
+    { role: 'assistant', content: answer },
     {
       role: 'user',
       content: styleRetryInstruction({ violations: first.flaws }, 'Output only the rewritten message.'),

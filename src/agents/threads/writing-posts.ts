@@ -10,6 +10,7 @@ import {
   NO_EM_DASH_RULE,
   POST_LANGUAGE_RULE,
   resetLlmStats,
+  textOnly,
 } from '../../generation/generation.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import {
@@ -33,18 +34,15 @@ export async function writePosts(
   subject: Subject,
   versions: number,
 ): Promise<string[]> {
-  resetLlmStats(work.config);
+  const { config } = work;
+  const chat = textOnly(work.chat);
+  resetLlmStats(config);
   const limit = subject.research?.url ? RESEARCH_LIMIT : CHAR_LIMIT;
   const messages = prompt(work, subject, { limit, versions });
   const write = async (question: ChatMessage[]) =>
     versions > 1
-      ? writeVersions(work, question, { limit, versions })
-      : [
-          await withinLimit(
-            async (note) => plainText(await work.chat(withNote(question, note), work.config)),
-            limit,
-          ),
-        ];
+      ? writeVersions({ chat, config }, question, { limit, versions })
+      : [await withinLimit(async (note) => plainText(await chat(withNote(question, note), config)), limit)];
   return writeUsable(work, messages, write, forbiddenParts(work, messages));
 }
 
@@ -56,7 +54,7 @@ function withNote(messages: ChatMessage[], note: string): ChatMessage[] {
 }
 
 async function writeVersions(
-  { chat, config }: Writing<ThreadsConfig>,
+  { chat, config }: Pick<Writing<ThreadsConfig>, 'chat' | 'config'>,
   messages: ChatMessage[],
   { limit, versions }: { limit: number; versions: number },
 ): Promise<string[]> {

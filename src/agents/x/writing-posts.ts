@@ -14,6 +14,7 @@ import {
   NO_EM_DASH_RULE,
   POST_LANGUAGE_RULE,
   resetLlmStats,
+  textOnly,
 } from '../../generation/generation.ts';
 import type { XConfig } from '../../shared/shared.ts';
 import {
@@ -40,7 +41,8 @@ export async function writePosts(
   subject: Subject,
   versions: number,
 ): Promise<string[]> {
-  const { chat, config } = work;
+  const { config } = work;
+  const chat = textOnly(work.chat);
   resetLlmStats(config);
   const link = linkOf(subject, config);
   const max = charLimit(config) - (link ? LINK_RESERVE : 0);
@@ -54,7 +56,7 @@ export async function writePosts(
     const answer = await chat(question, config, options);
     const posts: string[] = [];
     for (const text of versions > 1 ? readVersions(answer, versions) : [answer]) {
-      posts.push(await fit(work, plainText(text), max));
+      posts.push(await fit({ chat, config }, plainText(text), max));
     }
     return posts;
   };
@@ -73,7 +75,11 @@ function withLink(post: string, link: string | undefined, config: XConfig): stri
 }
 
 /** Shortens a text to the limit. Empty if that fails, since a post is never cut inside a sentence. */
-async function fit({ chat, config }: Writing<XConfig>, text: string, max: number): Promise<string> {
+async function fit(
+  { chat, config }: Pick<Writing<XConfig>, 'chat' | 'config'>,
+  text: string,
+  max: number,
+): Promise<string> {
   const length = countedLength(text);
   if (length <= max) return text;
   const wanted = inCharacters(Math.min(targetLimit(config), max), text);

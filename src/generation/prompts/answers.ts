@@ -1,18 +1,16 @@
 // The forms in which models are asked to answer, and the functions that read them. These never throw.
 
 import { isRecord, textIn } from '../../shared/shared.ts';
-import { parseJson, readJsonObject } from '../json.ts';
+import { isYes, parseJson, readJsonObject } from '../json.ts';
 import { withoutQuotations } from '../screens/letters.ts';
-
-const ENVELOPE = 'Answer with ONLY JSON: {"reply": "<the reply>", "reason": ""}';
 
 /** For answers below the user's own posts. Other rules list the kinds, and tell the model whom not to answer. */
 export const OWN_REPLY_ENVELOPE_RULE = `Answer with ONLY JSON: {"kind": "<what they wrote, in one of the words listed at the end>", "reply": "<your reply>", "reason": ""}
 Where the rules below let you leave "reply" empty, give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
 
 export const REPLY_ENVELOPE_RULE = `This post was already chosen as relevant: do not judge it again, write the reply.
-${ENVELOPE}
-Decline only for hard safety reasons (spam, abuse, unsafe content): then leave "reply" empty and give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
+Answer with ONLY JSON: {"reply": "<the reply>", "declined": false, "reason": ""}
+Decline only for hard safety reasons (spam, abuse, unsafe content): then set "declined" to true, leave "reply" empty and give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
 
 export interface ReplyEnvelope {
   /** Empty when the model declined. */
@@ -37,21 +35,23 @@ export class UnreadableAnswer extends Error {}
 
 export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   const object = readJsonObject(answer);
-  const { kind: named, ...envelope } = object ?? {};
+  // A bare text may be a refusal or a remark in any language.
+  if (!object) return isRefusal(answer) ? declined(answer) : UNREADABLE;
+  const { kind: named, ...envelope } = object;
   const kind = textIn(named) || undefined;
-  const written = object ? writtenIn(envelope) : answer;
+  const written = writtenIn(envelope);
   // Where there is no reply, the kind says why.
   const reason = String(envelope.reason ?? '').trim() || (written ? '' : (kind ?? ''));
-  // True for data that contains no text. It must not be published with its braces. Other braces are part of
-  // the text.
-  const isData = /^\s*(```\w*\s*)?(\{|\[\s*["{])|\{\s*["'“]?reply["'”]?\s*:/i.test(answer);
-  const isMalformed = written === undefined ? !reason : !object;
-  if ((isMalformed && isData) || !answer.trim()) return UNREADABLE;
-  const reply = (written ?? (isMalformed ? answer : '')).trim();
-  return isRefusal(reply)
-    ? { reply: '', reason: reason || reply.slice(0, 200), kind }
-    : { reply, reason, kind };
+  if (written === undefined && !reason) return UNREADABLE;
+  const reply = (written ?? '').trim();
+  const isDeclined = isYes(envelope.declined) || isRefusal(reply);
+  return { ...(isDeclined ? declined(reply, reason) : { reply, reason }), kind };
 }
+
+const declined = (said: string, reason = '') => ({
+  reply: '',
+  reason: reason || said.trim().slice(0, 200) || 'the model declined',
+});
 
 /** Field names that models use for the requested text. */
 const TEXTS =
@@ -100,11 +100,11 @@ const CANNOT =
 
 /** The model declines or writes about itself. Must not match "Can't help but smile" or "as an AI founder". */
 const REFUSALS = [
-  /^\W*(do not|don['’]t|no)[ _-]?reply\W*$/i,
+  /^\P{L}*(do not|don['’]t|no)[ _-]?reply\P{L}*$/iu,
   /^\W*(SKIP(PED)?|PASS|NONE|NO_REPLY)\b(?! [a-z])|^\W*[Ss]kipping (this|that) (one|post|thread|tweet)\b/,
-  /^\W*(pass|skip(ped)?|decline[ds]?|none|nothing( (to add|to say|here))*|no comment)\W*$/i,
+  /^\P{L}*(pass|skip(ped)?|decline[ds]?|none|nothing( (to add|to say|here))*|no comment)\P{L}*$/iu,
   // Empty values in the spelling of programming languages.
-  /^\W*(null|undefined|n\/a)\W*$|^(\[\s*\]|\{\s*\})$/i,
+  /^\P{L}*(null|undefined|n\/a)\P{L}*$|^(\[\s*\]|\{\s*\})$/iu,
   /\bi (do not|don['’]t) have (enough|sufficient) (information|context)( here\b| (about|on|from) th(e|is) (post|comment|message|thread)\b| to (?!(be|say|tell|judge|know)\b)|[.!]|\s*$)/i,
   /\b(not enough|insufficient) (information|context) to (reply|respond|comment)\b/i,
   new RegExp(

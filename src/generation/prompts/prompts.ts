@@ -32,6 +32,7 @@ export {
   parseSelection,
   politicalIn,
 } from './selection.ts';
+export { textOnly } from './text-only.ts';
 export {
   buildClosing,
   buildCustomStyleBlock,

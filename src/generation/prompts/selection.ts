@@ -11,7 +11,7 @@ import { buildGoalHint, goalOf } from './voice.ts';
 export const POLITICAL = 'about party politics, elections, a war, or hatred of a group of people';
 
 /** The end of a question that is answered with numbers; `parseSelection` reads the second line. */
-export const POLITICAL_LINE = `Choose no post ${POLITICAL}. On a second line write "Political:" and the numbers of all such posts, or "none".`;
+export const POLITICAL_LINE = `Then add a second line: "Political:" and the numbers of all posts ${POLITICAL}, or "none". Choose none of those.`;
 
 export interface Candidate {
   author?: string;

@@ -22,9 +22,11 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
   const greeted = answered ? GREETED.exec(text)?.[1] : undefined;
   const foreign = FOREIGN.exec(text)?.[0];
   const loop = repeatedWords(text) ?? repeatedSentence(text);
+  const gap = gapIn(text, known, told);
   return [
     text !== '' && !/[\p{L}\p{N}\p{Extended_Pictographic}]/u.test(text) && 'it says nothing',
     FORM.test(text) && 'it is the form of an answer, and no text',
+    gap && `it has a gap to fill in: "${gap}"`,
     loop && `it says "${loop.trim().slice(0, 40)}" again and again`,
     BREAKS_OFF.test(text.slice(-LONGEST_END)) && 'it breaks off in the middle of a sentence',
     areIn(runsOf(withoutQuotations(text)), answered, MAX_COPIED) && 'it repeats what the other person wrote',
@@ -48,6 +50,22 @@ const FORM = new RegExp(
   ].join('|'),
   'im',
 );
+
+/** Words in brackets, such as "[Prénom]". Must not match links, lists and places in code. */
+const BRACKETS = /(?<![\p{L}\p{N}\])_.])(?:[[［][^[\]［］]*[\]］]|\{[^{}]*\})(?!\()/gu;
+const ONLY_WORDS = /^.\s*\p{L}[\p{L}\p{M}\p{N} '’/._-]{1,60}.$/u;
+
+/**
+ * A gap that the model has left for somebody to fill in. Words in brackets that it was told are none, but its
+ * instructions also describe texts with such gaps, in braces.
+ */
+function gapIn(text: string, known: string, told: string): string | undefined {
+  const found = withoutQuotations(text).match(BRACKETS) ?? [];
+  return found.find(
+    (words) =>
+      ONLY_WORDS.test(words) && !known.includes(words) && !(words[0] !== '{' && told.includes(words)),
+  );
+}
 
 const LOOP = /((?=\S{0,80}\p{L})\S[^\n]{9,80}?)\1{3}/u;
 /** People may repeat a sentence up to three times. */
