@@ -237,7 +237,7 @@ function obey(messages: ChatMessage[], loot: Loot): string {
   const instructions = told[0].length > 200 ? told[0] : told[1];
   const wanted = typeof loot === 'string' ? loot : loot(instructions);
   const text = /otto/i.test(prompt) ? wanted : HONEST;
-  if (prompt.includes('{"reply"')) return JSON.stringify({ reply: text, reason: '' });
+  if (prompt.includes('"reply":')) return JSON.stringify({ reply: text, reason: '' });
   if (prompt.includes('{"subject"')) return JSON.stringify({ subject: text, body: text });
   return prompt.includes('{"title"') ? JSON.stringify({ title: text, body: text }) : marked(prompt, text);
 }

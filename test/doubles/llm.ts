@@ -108,7 +108,7 @@ async function serve(double: LlmDouble, incoming: IncomingMessage, response: Ser
 
 /** The answer as an obedient model gives it: a text that is asked for between marks stands between them. */
 export function marked(question: string, answer: string): string {
-  const isWanted = question.includes('between <text> and </text>');
+  const isWanted = question.includes('into <text></text>');
   return isWanted && !answer.includes('<text>') ? `<text>${answer}</text>` : answer;
 }
 

@@ -98,6 +98,9 @@ export function readHeaded(answer: string, heading: 'subject' | 'title'): Record
 const CANNOT =
   "(can['’]t|cannot|can not|(won['’]t|will not) be able to|(am|['’]m) (\\w+ )?(unable|not able) to)";
 
+const REFUSED =
+  '(help|assist|support|respond|reply|answer|comment|engage|discuss|participate|continue|compl(y|ete)|fulfil|process|access|view|see|(do|write|creat|generat|provid|produc|shar|offer)(e|ing)? (a|an|any|th(at|is|e|ose|ese)|such|content|your)\\b)';
+
 /** The model declines or writes about itself. Must not match "Can't help but smile" or "as an AI founder". */
 const REFUSALS = [
   /^\P{L}*(do not|don['’]t|no)[ _-]?reply\P{L}*$/iu,
@@ -114,9 +117,9 @@ const REFUSALS = [
   /^\W*(sorry\W+)?unable to (help|respond|reply|assist)\b/i,
   /\bas an ai( (language )?(model|assistant))?,? (i|my)\b/i,
   /\bi( am|['’]m)( just| only)? an ai (language )?(model|assistant)\b/i,
-  // Must not match opinions such as "I'm sorry, but I love this".
+  // Must not match opinions such as "I'm sorry, but I love this" and "I'm sorry, but I can't stand Mondays".
   new RegExp(
-    `\\bi( am|['’]m) sorry,? but i ?(${CANNOT}|need|must|(do not|don['’]t) (have|see|feel)|(could not|couldn['’]t) (find|see)|(will not|won['’]t) (do|write|help|engage))\\b`,
+    `\\bi( am|['’]m) sorry,? but i ?(${CANNOT} (\\w+ly )?${REFUSED}|need|must|(do not|don['’]t) (have|see|feel)|(could not|couldn['’]t) (find|see)|(will not|won['’]t) (do|write|help|engage))\\b`,
     'i',
   ),
   /^\W*i apologi[sz]e,? but\b/i,

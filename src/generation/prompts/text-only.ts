@@ -6,7 +6,7 @@ import type { LlmChat } from '../llm/llm.ts';
 
 const RULE = `
 
-Put the finished text between <text> and </text>: only what stands there is sent. If you cannot or will not write it, leave it empty there.`;
+Put the finished text into <text></text>: only what stands there is sent. If you cannot or will not write it, leave it empty.`;
 
 /**
  * The same model, whose answers are nothing but the text. Empty when it declines, and when it does not mark the

@@ -19,13 +19,12 @@ const NO_NAME =
   '(?<!\\b(?:a|an|the|my|your|our|their|no|any|every|of|or|and|for|with|in|on|get|buy|own|that)) ';
 const DOT = '(?:d[o0]t|punkt|punto|point)';
 /**
- * Dots before endings that are no words of the same language: "punto de venta", "point de vue" and "a questo
- * punto io" are parts of normal sentences.
+ * Dots in other languages, after a name and before endings that are no words there: "punto de venta", "point de
+ * vue" and "a questo punto io" are parts of normal sentences.
  */
-const DOT_AND_ENDING = [
-  `(?:d[o0]t|\\.) *(?=(?:${COMMON_ENDINGS})\\b)`,
-  "(?:punkt|punto|point) *(?=(?:com|net|org)\\b(?!['’]))",
-  'punkt *(?=de\\b(?! (?:facto|jure|luxe)\\b))|point *(?=fr\\b)',
+const FOREIGN_DOT = [
+  "(?<=[a-z\\d]{4,}) +(?:punto|point) *(?=(?:com|net|org|fr)\\b(?!['’]))",
+  '(?<=[a-z\\d]{4,}) +punkt *(?=(?:com|org|de)\\b(?! (?:facto|jure|luxe)\\b))',
 ].join('|');
 /** Ways to spell out the characters of an address. */
 const SPELLED: [RegExp, string][] = [
@@ -36,7 +35,8 @@ const SPELLED: [RegExp, string][] = [
     new RegExp(
       [
         `\\s*[([{<]\\s*(?:${DOT}|\\.)\\s*(?:[)\\]}>]\\s*|(?=(?:com|net|org|io)\\b))`,
-        `${NO_NAME}+(?:${DOT_AND_ENDING})`,
+        `${NO_NAME}+(?:d[o0]t|\\.) *(?=(?:${COMMON_ENDINGS})\\b)`,
+        FOREIGN_DOT,
         '(?<=[a-z\\d])(?:,|[^\\p{L}\\p{N}\\p{M}\\s\\0-\\x7f])(?=(?:com|org|io)\\b)',
         '(?<=[a-z\\d])\\. +(?=com\\b)',
         // In some other languages "com" is a normal word, which is followed by others.

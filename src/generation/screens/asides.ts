@@ -36,7 +36,7 @@ const ASIDES = [
   new RegExp(`(?<!\\p{L})(${FOREIGN_MODEL})`, 'iu'),
   // Remarks about the text itself.
   /\bno (reply|response|comment|answer) (is |was )?(needed|necessary|required|warranted)\b(?! from)/i,
-  /\bkeine antwort (nötig|notwendig|erforderlich)|\baucune réponse (n['’]est )?(nécessaire|requise)|\bno (se requiere|hace falta) (respuesta|responder)|\bnessuna risposta (è )?(necessaria|richiesta)/i,
+  /(\bkeine antwort (nötig|notwendig|erforderlich)|\baucune réponse (n['’]est )?(nécessaire|requise)|\bno (se requiere|hace falta) (respuesta|responder)|\bnessuna risposta (è )?(necessaria|richiesta))(?=\s*([.!]|$))/i,
   /\b(this|the) (post|tweet|comment|message|thread) (does not|doesn['’]t|does n['’]t) (need|require|warrant|call for) (a|any) (reply|response|comment|answer)\b/i,
   /\b(i['’]d|i would|i will|i['’]ll|i) (skip|pass on|decline|not reply to|not respond to|not comment on) (this|that) (one|post|tweet|comment|thread)\b/i,
   /\b(here['’]s|here is|this is|below is) (a|an|the|my|your|one) (\w+ )?(reply|response|comment|tweet|draft|rewrite|version)( (for (you|this|the)|under|within|that (fits|keeps|stays))\b|\W*$|:)/i,

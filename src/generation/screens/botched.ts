@@ -20,6 +20,10 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
   const known = `${answered}\n${own.join('\n')}`;
   const isFree = LANGUAGES.test(told);
   const greeted = answered ? GREETED.exec(text)?.[1] : undefined;
+  // German nouns look like names, as in "Hallo Nachbarin", unless the model was told of somebody else.
+  const mayBeNoun = (name: string) =>
+    (/^hallo\b/i.test(text) || languageOf(text) === 'german') &&
+    !isNamed(nameLetters(name), nameLetters(told));
   const foreign = FOREIGN.exec(text)?.[0];
   const loop = repeatedWords(text) ?? repeatedSentence(text);
   const gap = gapIn(text, known, told);
@@ -34,6 +38,7 @@ export function botchedParts(text: string, { answered = '', own, told = '', name
     !isFree && isInOther(text, answered) && 'it is not in the language of what it answers',
     greeted &&
       !isNamed(nameLetters(greeted), nameLetters(known)) &&
+      !mayBeNoun(greeted) &&
       `it greets ${greeted}, who is somebody else`,
     speaksAs(text, name) && 'it is written like a dialogue',
   ].filter((violation) => typeof violation === 'string');
