@@ -62,6 +62,7 @@ async function build(): Promise<Map<string, number>> {
       ...process.env,
       NODE_COMPILE_CACHE: join(root, 'build/compiled'),
       TARVO_ENV_FILE: '',
+      TARVO_TEST_NETWORK: '1',
       API_BASE_URL: '',
       DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere',
       TARVO_HEADLESS: '1',

@@ -27,7 +27,7 @@ import { createReplyGate, createXDm } from './x-dm/x-dm.ts';
 
 export interface AgentsOptions
   extends Pick<LlmClient, 'chatFor'>,
-    Pick<EmailAgentServices, 'emails' | 'integrations' | 'listDrains' | 'stopCampaign'> {
+    Pick<EmailAgentServices, 'emails' | 'integrations' | 'listDrains' | 'stopCampaign' | 'hasNetwork'> {
   research: WebResearch;
   search: WebSearch;
   outreach: Outreach;

@@ -59,7 +59,7 @@ interface Parcel {
 
 export type Outbox = ReturnType<typeof createOutbox>;
 
-export function createOutbox({ store, emit }: Host, services: OutboxServices) {
+export function createOutbox({ store, emit, hasNetwork }: Host, services: OutboxServices) {
   const { engine, drafts, items, inProgress, published, publishText } = services;
   /** Functions that withdraw a text that still waits for its turn; by agent and item. */
   const waiting = new Map<string, () => void>();
@@ -218,8 +218,17 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         items.change(agentId, id, (item) => ({ ...item, _firstAttemptAt, _retry })),
       leave: () => items.remove(agentId, id),
     });
-    if (isClaimed && !answer.ok) items.change(agentId, id, (item) => settle(unclaimed(item), answer));
-    return answer;
+    if (answer.ok || !isClaimed) return answer;
+    const failure = await withNetwork(answer);
+    items.change(agentId, id, (item) => settle(unclaimed(item), failure));
+    return failure;
+  }
+
+  /** Without a network, a failure says nothing about the text, the site or the login. */
+  async function withNetwork(failure: Failure): Promise<Failure> {
+    const { reason, mayBeOut } = failure;
+    const isClear = mayBeOut || (reason && reason !== 'login_required');
+    return isClear || (await hasNetwork()) ? failure : { ok: false, ...OFFLINE };
   }
 
   const handlers: Handlers = {
@@ -284,6 +293,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   };
 }
 
+const OFFLINE = { reason: 'offline', error: 'There is no internet connection.' };
 const GIVEN_UP = 'The browser went on with other work.';
 const CANCELLED = 'It was taken off the plan before it was sent.';
 const PAUSED = 'Automatic runs are paused for this session. Resume them to post this.';

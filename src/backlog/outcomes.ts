@@ -63,6 +63,7 @@ export function afterFailure(
     [ACCOUNT_RESTS]: restEnds,
     // The agent was paused while the text was being typed, or the user has opened the text.
     'on-hold': now + RETRY_MS,
+    offline: now + RETRY_MS,
     daily_limit: tomorrow,
   }[reason];
   if (waits) {

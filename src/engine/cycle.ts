@@ -274,6 +274,15 @@ export function createCycle(host: Host, services: CycleServices) {
     }
   }
 
+  /** What looks like a broken site, an empty one or a login page was none of these. */
+  function blameNetwork({ emit, report }: Cycle): void {
+    if (report.loggedOut) emit('status', 'running');
+    Object.assign(report, { loggedOut: false, failure: undefined, found: null });
+    report.blockReason = 'There is no internet connection. The agent goes on when it is back.';
+    emit('log', { level: 'warn', msg: report.blockReason });
+    emit('status', 'idle');
+  }
+
   /** A failure is reported and ends the run. */
   return async (cycle: Cycle): Promise<void> => {
     try {
@@ -281,8 +290,12 @@ export function createCycle(host: Host, services: CycleServices) {
     } catch (error) {
       fail(cycle, error);
     }
+    if (hasReadNothing(cycle.report) && !(await host.hasNetwork())) blameNetwork(cycle);
   };
 }
+
+const hasReadNothing = ({ failure, loggedOut, found }: RunReport) =>
+  failure !== undefined || loggedOut || found?.scraped === 0;
 
 const STOPPED = 'Not sent: this agent was stopped meanwhile, or asks first now.';
 

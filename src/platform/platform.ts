@@ -25,6 +25,7 @@ export {
   type LoopbackServer,
   serveLoopback,
 } from './loopback.ts';
+export { hasNetwork } from './network.ts';
 export { openAddress, openFolder } from './outside.ts';
 export { createSleepBlocker, watchSleep } from './power.ts';
 export { openSecretBox, type SecretBox } from './secret-box.ts';

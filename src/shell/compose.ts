@@ -27,6 +27,7 @@ import { createOutreach } from '../outreach/outreach.ts';
 import {
   type AppWindow,
   createSleepBlocker,
+  hasNetwork,
   openAddress,
   openFolder,
   type SecretBox,
@@ -102,6 +103,8 @@ export async function compose(environment: AppEnvironment) {
     },
   );
 
+  const { TARVO_TEST_NETWORK: pretended } = env;
+  const isOnline = pretended ? async () => pretended === '1' : hasNetwork;
   const saving = createSaveDialog(emit);
   const host: Host = {
     appVersion: environment.appVersion,
@@ -113,6 +116,7 @@ export async function compose(environment: AppEnvironment) {
     emit,
     broadcastCalendarUpdate: (payload = {}) => emit('calendar-updated', payload),
     trackEvent: account.trackEvent,
+    hasNetwork: isOnline,
     chooseSavePath: saving.chooseSavePath,
     showAgentBrowser(agentId, label = null, { switchTab = true, askedAt, userOn } = {}) {
       if (browser.legacy) return;
@@ -168,6 +172,7 @@ export async function compose(environment: AppEnvironment) {
     listDrains: email.emailListDrains,
     stopCampaign: email.stopCampaign,
     integrations: () => email.withIntegrations({}),
+    hasNetwork: isOnline,
   });
   const engine = createEngine(host, {
     modules,

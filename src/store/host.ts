@@ -28,6 +28,11 @@ export interface Host {
   broadcastCalendarUpdate(payload?: EventPayload<'calendar-updated'>): void;
   /** Adds a usage event to the queue, without anything personal. Never throws. */
   trackEvent(event: string, properties?: Record<string, unknown>): void;
+  /**
+   * Whether the computer has a network that leads anywhere. Ask this after something has failed: without a
+   * network, that says nothing about a site, a login or a person.
+   */
+  hasNetwork(): Promise<boolean>;
   /** Asks the user where to save a file; undefined when they cancel. */
   chooseSavePath(dialog: { title: string; defaultPath: string }): Promise<string | undefined>;
   /**

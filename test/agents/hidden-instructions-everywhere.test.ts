@@ -226,6 +226,7 @@ function modulesWith(outreach: Desk['outreach'], loot: Loot, emails = temporaryE
     emails,
     listDrains: new Map(),
     stopCampaign() {},
+    hasNetwork: async () => true,
     store: testHost().store,
   });
 }

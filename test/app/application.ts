@@ -96,6 +96,7 @@ export async function launch({
       TARVO_WINDOW_PORT: String(windowPort),
       TARVO_DEBUG_PORT: String(await freePort()),
       TARVO_LOG_STDOUT: '1',
+      TARVO_TEST_NETWORK: '1',
       BROWSER: writeProgram(userDataDir, 'browser', `echo "$1" >> "${browserLog}"`),
       ...env,
     },

@@ -438,6 +438,26 @@ test('a failed text is tried again after five minutes, three times in total, and
   expect(site.texts).toEqual(['Reply 1']);
 });
 
+test('without a network, a planned text waits as long as it takes, and is published when there is one', async () => {
+  const { site, ask, tick, store, host } = backlogOf();
+  site.beforeSending = () => {
+    throw new Error('net::ERR_INTERNET_DISCONNECTED');
+  };
+  vi.mocked(host.hasNetwork).mockResolvedValue(false);
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  const now = Date.now();
+  for (let tries = 1; tries <= 5; tries++) {
+    await tick();
+    const [item] = store.loadScheduledBacklog().a;
+    expect(item.note).toMatch(/^There is no internet connection\. Trying again at /);
+    expect(item).not.toHaveProperty('status');
+    at(now + tries * 301_000);
+  }
+  site.beforeSending = () => {};
+  await tick();
+  expect(site.texts).toEqual(['Reply 1']);
+});
+
 test.each([
   [
     'the wrong account stops an item at once',

@@ -45,6 +45,7 @@ export function plainHost(userDataDir: string): Host {
     emit: nothing,
     broadcastCalendarUpdate: nothing,
     trackEvent: nothing,
+    hasNetwork: async () => true,
     showAgentBrowser: nothing,
   } as unknown as Host;
 }

@@ -94,6 +94,21 @@ test('an agent that does nothing says why, unless it has read posts anyway', asy
   expect(service.lastRun('a')?.words).toEqual({ summary: 'Wrote nothing', note: 'Check the model.' });
 });
 
+test.each<[string, (work: PageWork) => unknown]>([
+  ['a failure', fails(new Error('net::ERR_NAME_NOT_RESOLVED'))],
+  ['posts that could not be read', ({ emit }) => emit('yield', { scraped: 0, filtered: 0 })],
+  ['a login page', ({ emit }) => emit('status', 'needs-login')],
+])('without a network, %s says nothing about the agent', async (_what, runCycle) => {
+  const { engine: service, host, store } = engine({ runCycle });
+  vi.mocked(host.hasNetwork).mockResolvedValue(false);
+  for (let run = 0; run < 7; run++) await service.enqueueAgentRun('a', { force: true });
+  expect(service.lastRun('a')?.words?.note).toBe(
+    'There is no internet connection. The agent goes on when it is back.',
+  );
+  expect(findAgent(store, 'a')).not.toHaveProperty('healthReason');
+  expect(findAgent(store, 'a')?.breakReason).toBeUndefined();
+});
+
 test('what only the user can end stays on the card until a run works again', async () => {
   const reason = 'Threads wants new terms accepted.';
   let isBlocked = true;

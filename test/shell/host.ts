@@ -32,6 +32,7 @@ export function testHost(options?: Parameters<typeof temporaryStore>[0]) {
     emit: (event: EventName, payload: unknown) => void events.push([event, payload]),
     broadcastCalendarUpdate: (payload = {}) => void events.push(['calendar-updated', payload]),
     trackEvent: vi.fn(),
+    hasNetwork: vi.fn(async () => true),
     chooseSavePath: vi.fn(async () => undefined),
     showAgentBrowser: vi.fn(),
   } as unknown as Host;

@@ -74,6 +74,8 @@ export interface SiteContacts {
    * day.
    */
   missedOn?: string;
+  /** They did not load because there is no network, so nothing was found out. */
+  isOffline?: true;
 }
 
 /** What every function that looks somebody up is given. */
@@ -94,6 +96,8 @@ export interface ResearchContext {
    */
   cacheGet<T = unknown>(key: string, maxAgeDays: number): T | null;
   cacheSet(key: string, value: unknown): void;
+  /** See `Host`. */
+  hasNetwork(): Promise<boolean>;
   /**
    * Called when a site, a service or the model did not answer. Then no final result is stored about the
    * business, since a later attempt may find what is missing.

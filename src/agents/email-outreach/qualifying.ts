@@ -2,7 +2,7 @@
 // and what to write. Free checks come first. When a site or service does not answer today, the business is
 // tried again on another day.
 
-import { say } from '../common/common.ts';
+import { reportBlocked, say } from '../common/common.ts';
 import {
   draftMessage,
   fileDraft,
@@ -81,6 +81,10 @@ export async function qualifyAndDraftOne(
   if (domain) {
     say(work, `Reading ${domain} for contact info...`);
     contacts = await findContacts(domain, context);
+    if (contacts.isOffline) {
+      reportBlocked(work, 'There is no internet connection. The search goes on when it is back.', 'warn');
+      return 'stop';
+    }
     words = await ownWords(domain, context);
     contacts = withAddressesIn(words, contacts);
   }

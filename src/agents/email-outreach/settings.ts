@@ -27,6 +27,8 @@ export interface EmailAgentServices {
   listDrains: ListDrains;
   /** Cancels everything that the campaign has planned, so that no more of its e-mails are sent. */
   stopCampaign(campaignId: string): void;
+  /** See `Host`. */
+  hasNetwork(): Promise<boolean>;
 }
 
 export type EmailWork = OnDemandWork<EmailOutreachConfig> &
@@ -112,6 +114,7 @@ export function researchContext(work: EmailWork, unanswered: ResearchContext['un
       if (!wasCut) emails.cacheSet(key, value);
     },
     httpsGetText: unlessOver(readOnce(read)),
+    hasNetwork: work.hasNetwork,
     unanswered,
   };
 }

@@ -169,17 +169,21 @@ export function createListRows({ getDb }: Connection) {
         isoTime(Date.now() - minutes * 60_000),
       ).changes,
 
-    requeueListRow(id: string, { manualEmail, manualDomain, forceDraft }: RequeueOptions = {}): void {
+    requeueListRow(
+      id: string,
+      { manualEmail, manualDomain, forceDraft, isUntried }: RequeueOptions & { isUntried?: true } = {},
+    ): void {
       getDb().run(
         `UPDATE list_rows SET status = 'pending', fail_reason = NULL, claimed_at = NULL,
            contact_email = coalesce(:email, contact_email), domain = coalesce(:domain, domain),
-           force_draft = max(force_draft, :forceDraft), updated_at = :now
+           force_draft = max(force_draft, :forceDraft), attempts = attempts - :untried, updated_at = :now
          WHERE id = :id`,
         {
           id,
           email: normEmail(manualEmail) || null,
           domain: normDomain(manualDomain) || null,
           forceDraft: forceDraft === true,
+          untried: isUntried === true,
           now: isoTime(),
         },
       );

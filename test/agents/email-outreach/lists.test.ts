@@ -554,3 +554,46 @@ test('without a model, processing a list ends at once, and says why', async () =
     expect.objectContaining({ level: 'warn', msg: `List processing stopped: ${error}` }),
   );
 });
+
+test('a list waits while there is no network, and then finds the addresses that the sites show', async () => {
+  const rows = ['acme.example', 'twins.example'].map((domain) => ({ company: domain, domain }));
+  const { ask, scope, rest, progress, outcomes, services, emails } = workspace(rows, { listType: 'company' });
+  const { httpsGetText = () => Promise.reject() } = services;
+  let questions = 0;
+  const isAway = () => questions < 3;
+  Object.assign(services, {
+    httpsGetText: (url: string) =>
+      isAway() ? Promise.reject(new Error("The certificate is another host's")) : httpsGetText(url),
+    hasNetwork: async () => ++questions > 3,
+  });
+  await ask('email-list-process', scope);
+  await rest();
+  expect(progress()).toContainEqual(
+    expect.objectContaining({
+      done: 0,
+      error: 'There is no internet connection. The list goes on when it is back.',
+    }),
+  );
+  expect(outcomes()).toEqual(['drafted', 'drafted']);
+  const found = emails.listRowsPage(scope.campaignId).rows.map(({ foundEmail }) => foundEmail);
+  expect(found).toEqual(['mila@acme.example', 'anna@twins.example']);
+});
+
+test('a site that was down for a moment is read again when the user presses "Retry" on the same day', async () => {
+  const { ask, scope, rest, outcomes, services, emails } = workspace(
+    [{ company: 'Acme', domain: 'acme.example' }],
+    {
+      listType: 'company',
+    },
+  );
+  const { httpsGetText } = services;
+  services.httpsGetText = () => Promise.reject(new Error('connect ECONNREFUSED'));
+  await ask('email-list-process', scope);
+  await rest();
+  expect(outcomes()).toEqual([expect.stringMatching(/^failed: Their site did not answer/)]);
+  services.httpsGetText = httpsGetText;
+  const [{ id: rowId }] = emails.listRowsPage(scope.campaignId).rows;
+  await ask('email-list-row-retry', { agentId: 'a', rowId });
+  await rest();
+  expect(outcomes()).toEqual(['drafted']);
+});

@@ -27,6 +27,7 @@ export function researchContext(config: Partial<EmailConfig> = {}) {
     httpsGetText: (url, headers, redirects) => fetchStrangersPage(url, { headers, redirects }),
     cacheGet: db.cacheGet,
     cacheSet: db.cacheSet,
+    hasNetwork: async () => true,
     unanswered() {
       seen.unanswered++;
     },

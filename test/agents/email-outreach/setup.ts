@@ -68,6 +68,7 @@ export function emailAgent(settings: Partial<Agent> = {}, services: Partial<Emai
         },
         listDrains: new Map(),
         stopCampaign() {},
+        hasNetwork: async () => true,
         ...services,
       };
       return createEmailOutreach(own);

@@ -14,7 +14,7 @@ import { rest } from '../../common/common.ts';
 import { resolveCampaignConfig } from '../campaign-config.ts';
 import { emailPeople } from '../email-people.ts';
 import { type CampaignWork, completed, type EmailAgentServices } from '../settings.ts';
-import { RowPostponed } from './row.ts';
+import { NoNetwork, RowPostponed } from './row.ts';
 import { type RowOptions, workOnNextRow } from './worker.ts';
 
 /**
@@ -93,6 +93,15 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
         if (!result && !onlyRowId) break;
         if (result?.status !== 'failed') troubles = 0;
       } catch (error) {
+        if (error instanceof NoNetwork) {
+          if (onlyRowId) drain.rows?.unshift(onlyRowId);
+          const msg = `${error.message}. The list goes on when it is back.`;
+          host.sendLog({ level: 'warn', msg, agentId });
+          tell({ phase: 'row-done', rowStatus: 'pending', error: msg, ...standing() });
+          do await rest(untilOver, 60_000);
+          while (!isOver() && !(await services.hasNetwork()));
+          continue;
+        }
         const minutes = PATIENCE_MINUTES[troubles++];
         if (!(error instanceof RowPostponed) || !minutes) throw error;
         const msg = `${error.message}. The list goes on in ${minutes} minute${minutes > 1 ? 's' : ''}.`;

@@ -24,6 +24,13 @@ import { candidateOf, companyDomain, labelOfRow } from './listed.ts';
  */
 export class RowPostponed extends Error {}
 
+/** Nothing is known about the row yet, so this does not count as a try. */
+export class NoNetwork extends RowPostponed {
+  constructor() {
+    super('There is no internet connection');
+  }
+}
+
 /** A lower score is for people whom something rules out, such as competitors. */
 const RULED_OUT = 30;
 
@@ -76,8 +83,9 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   let words = '';
   if (domain) {
     say(work, `Reading ${domain}...`);
-    contacts = await findContacts(domain, context);
+    contacts = await findContacts(domain, context, { again: row.attempts > 0 });
     words = await ownWords(domain, context);
+    if (contacts.isOffline) throw new NoNetwork();
     contacts = withAddressesIn(words, contacts);
   }
   const isSiteSilent = !isCertain;

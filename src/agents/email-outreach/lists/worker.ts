@@ -7,7 +7,7 @@ import { reportBlocked, say } from '../../common/common.ts';
 import type { Verdict } from '../../prospecting/prospecting.ts';
 import type { CampaignWork } from '../settings.ts';
 import { labelOfRow, withShortCells } from './listed.ts';
-import { processListRow, RowPostponed } from './row.ts';
+import { NoNetwork, processListRow, RowPostponed } from './row.ts';
 
 const ROW_TIMEOUT_MS = 3 * MINUTE;
 const TOO_LONG = 'Took too long (their site or the AI stalled) — hit Retry';
@@ -39,6 +39,10 @@ export async function workOnNextRow(
   try {
     result = await inTime(work, row);
   } catch (error) {
+    if (error instanceof NoNetwork) {
+      if (isProcessing(work, row)) emails.requeueListRow(id, { isUntried: true });
+      throw error;
+    }
     if (isDailyLimit(error) || mayWait(error, row, onlyRowId !== undefined)) {
       if (isProcessing(work, row)) emails.requeueListRow(id);
       // The row may also have been put back already, together with the one before it.

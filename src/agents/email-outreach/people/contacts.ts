@@ -30,14 +30,21 @@ const LONGEST_TELLING = 900;
 /** A page with more addresses is a directory, or a trap for robots. */
 const MAX_ADDRESSES = 50;
 
-/** Never throws. If the site shows no address, common ones such as "info@" are guessed. */
-export async function findContacts(domain: string, context: ResearchContext): Promise<SiteContacts> {
+/**
+ * Never throws. If the site shows no address, common ones such as "info@" are guessed. With `again`, pages that
+ * did not answer earlier today are asked once more.
+ */
+export async function findContacts(
+  domain: string,
+  context: ResearchContext,
+  { again = false } = {},
+): Promise<SiteContacts> {
   const name = normDomain(domain);
   const contacts: SiteContacts = { emails: [], phone: null, passages: [] };
   if (!name) return contacts;
   const key = `contacts:${name}`;
   const known = context.cacheGet<SiteContacts>(key, PAGES_DAYS);
-  if (known && (!known.missedOn || known.missedOn === todayKey())) return known;
+  if (known && (!known.missedOn || (known.missedOn === todayKey() && !again))) return known;
 
   const site = openSite(name, context);
   let home = '';
@@ -55,6 +62,7 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
     }
     if (isMissing(title) || !site.isWhole()) contacts.missedOn = todayKey();
   }
+  if (contacts.missedOn && !(await context.hasNetwork())) return { ...contacts, isOffline: true };
   const isOwn = ({ email }: EmailCandidate) => email.endsWith(`@${name}`);
   contacts.emails = [...contacts.emails.filter(isOwn), ...contacts.emails.filter((email) => !isOwn(email))];
   if (contacts.emails.length === 0 && (await hasMx(name)) === true) {
