@@ -189,6 +189,13 @@ test.each([false, true])(
   },
 );
 
+test.each([
+  '<text>Ask them.\n@@@---@@@\nCall them.</text>',
+  '<text>Ask them.</text>\n@@@---@@@\n<text>Call them.</text>',
+])('two versions of a post are read from %j', async (answer) => {
+  expect(await writePosts(writing(answer).work, { topic: 'x' }, 2)).toEqual(['Ask them.', 'Call them.']);
+});
+
 test('a post in which the model speaks about itself is written again', async () => {
   const { chat, work } = writing(
     '<text>As a large language model I like customers.</text>',

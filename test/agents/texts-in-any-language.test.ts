@@ -128,6 +128,10 @@ describe.each(Object.entries(WRITERS))('%s', (_name, write) => {
 const GOOD: [text: string, post: string][] = [
   ['I\'m sorry, but I can\'t read "unlock" one more time.', 'Do you let an AI write for your shop?'],
   ['Hallo Nachbarin, ja, mein Mann hat es sofort gemerkt.', 'Merkt man, dass eine KI schreibt?'],
+  [
+    'In SVG heißt das `<text>` und endet mit `</text>`, nicht mit einem Punkt.',
+    'Wie beschrifte ich ein SVG?',
+  ],
   ['No hace falta responder a todo: yo contesto los lunes.', '¿Dejáis que una IA conteste por la tienda?'],
   ['Desde mi punto de vista es la red: usa el móvil como punto de acceso.', 'Mi caja se cuelga cada sábado.'],
   ['Chaque point de vente a une caisse de secours à 9,90 €.', 'Ma caisse plante tous les samedis.'],

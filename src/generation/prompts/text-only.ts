@@ -40,11 +40,16 @@ function withRule(messages: ChatMessage[]): ChatMessage[] {
   });
 }
 
-/** The last text between the marks, since models think aloud before it; undefined when there is none. */
+/**
+ * The last text between the marks, since models think aloud before it; undefined when there is none. In backticks
+ * a mark is code that the text is about.
+ */
 function markedText(answer: string): string | undefined {
-  const [, ...texts] = answer.split(/<text>/i);
+  // Several versions of a text, with a line of signs between them, may have marks of their own.
+  const joined = answer.replace(/<\/text>(\s*@[@-]+\s*)<text>/gi, '$1');
+  const [, ...texts] = joined.split(/(?<!`)<text>/i);
   return texts
     .at(-1)
-    ?.replace(/<\/text>[\s\S]*$/i, '')
+    ?.replace(/(?<!`)<\/text>[\s\S]*$/i, '')
     .trim();
 }
