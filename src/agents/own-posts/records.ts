@@ -81,8 +81,9 @@ export function stopRecord(record: OwnedPostRecord, reason: StopReason, now: Ms 
 export function watchAgain(records: OwnedPostRecord[], account: string): boolean {
   const back = records.filter(
     (record) =>
-      record.stopReason === 'disabled' ||
-      (record.stopReason === 'account_mismatch' && record.account === account),
+      !isOver(record) &&
+      (record.stopReason === 'disabled' ||
+        (record.stopReason === 'account_mismatch' && record.account === account)),
   );
   for (const record of back) {
     Object.assign(record, { status: 'active', stopReason: null, stoppedAt: null, nextCheckAt: null });
