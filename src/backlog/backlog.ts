@@ -135,6 +135,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
         inProgress,
         approve: pending.approve,
         lastActionOf: (agentId) => lastActionOf(host, engine, agentId),
+        blockReasonAt: engine.blockReasonAt,
         dailyCapFor: engine.dailyCapFor,
         writtenAnew: engine.writtenAnew,
         studyBehind(agentId, { type }) {

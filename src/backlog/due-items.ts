@@ -1,8 +1,8 @@
 // Checks twice a minute for approved texts whose time has come, and publishes them one after the other. Texts
 // that cannot be published yet wait and say why. Failed ones are tried again a few times.
 
-import { AGENT_PAUSED, type Engine, limitReached, TEXT_OPEN, type TimedJob } from '../engine/engine.ts';
-import { type Agent, type Ms, type ScheduledItem, todayKey } from '../shared/shared.ts';
+import { type Engine, limitReached, PAUSED_SINCE, TEXT_OPEN, type TimedJob } from '../engine/engine.ts';
+import { type Agent, isHeldByPause, type Ms, type ScheduledItem, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
 import type { ScheduledItems } from './lists.ts';
@@ -100,12 +100,14 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     }
     const late = closed.filter((item) => isTooLate(item, Date.now()));
     for (const item of late) askAbout(agentId, item);
-    const due = closed.filter((item) => !late.includes(item));
+    const inTime = closed.filter((item) => !late.includes(item));
+    const due = inTime.filter((item) => !isHeldByPause(agent, item));
+    hold(
+      agentId,
+      inTime.filter((item) => isHeldByPause(agent, item)),
+      PAUSED_SINCE,
+    );
     if (due.length === 0) return [];
-    if (agent.pausedAt) {
-      hold(agentId, due, AGENT_PAUSED);
-      return [];
-    }
     const rest = engine.siteRestOf(agent);
     if (rest) {
       hold(agentId, due, rest.sentence);

@@ -111,7 +111,8 @@ export function createPublishing(host: Host, services: PublishingServices): Publ
 
     const trigger = turn.isAsked ? 'asked' : 'planned';
     const { forbids, onSending: onLeaving } = turn;
-    const work = { ...engine.workFor(agent, { trigger, textId: item.id, forbids, onLeaving }), page };
+    const { id: textId, _askedAt: plannedAt } = item;
+    const work = { ...engine.workFor(agent, { trigger, textId, plannedAt, forbids, onLeaving }), page };
     const result = await publishTextOnce(work, module, item);
     if (!result.ok && !result.mayBeOut) turn.onRefused?.();
     return result;

@@ -2,7 +2,14 @@
 // being published cannot be changed. Open calendars are told about every change.
 
 import type { Engine, StudyingAgent } from '../engine/engine.ts';
-import type { AnswerOf, Caller, Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
+import {
+  type AnswerOf,
+  type Caller,
+  type Handlers,
+  type Ms,
+  type ScheduledItem,
+  tryOrLog,
+} from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
@@ -17,6 +24,7 @@ export interface ScheduledServices {
   inProgress: ItemSet;
   /** Removes a draft from the review queue. */
   approve(agentId: string, itemId: string, caller: Caller): void;
+  blockReasonAt: Engine['blockReasonAt'];
   /** When the agent last did something; 0 when that is not known. */
   lastActionOf(agentId: string): Ms;
   dailyCapFor: Engine['dailyCapFor'];
@@ -35,6 +43,7 @@ export function createScheduled(
     drafts,
     inProgress,
     approve,
+    blockReasonAt,
     lastActionOf,
     dailyCapFor,
     writtenAnew,
@@ -79,7 +88,16 @@ export function createScheduled(
     const agent = findAgent(host.store, agentId) ?? {};
     const error =
       studyBehind(agentId, item)?.flawsOf(item, agent) || objectionTo(agentId, item, item.scheduledAt);
-    return error ? refused(error) : storeItem(agentId, item);
+    return error ? refused(error) : storeItem(agentId, { ...item, _askedAt: Date.now() });
+  }
+
+  /** Tells the user, when they plan a text, what would keep it from leaving at its time. */
+  function withBlockReason(agentId: string, id: string): AnswerOf<'save-scheduled-item'> {
+    const agent = findAgent(host.store, agentId);
+    const item = items.find(agentId, id);
+    const isPlanned = agent && item && !item.awaitsApproval;
+    const heldBack = isPlanned && tryOrLog('a planned text', () => blockReasonAt(agent, item));
+    return { ok: true, ...(heldBack && { heldBack }) };
   }
 
   function storeItem(agentId: string, item: ScheduledItem): AnswerOf<'schedule-pending-item'> {
@@ -94,7 +112,7 @@ export function createScheduled(
 
     'save-scheduled-item'({ agentId, item, isBack }) {
       const answer = (isBack ? storeItem : plan)(agentId, item);
-      return answer.ok ? { ok: true } : answer;
+      return answer.ok ? withBlockReason(agentId, item.id) : answer;
     },
 
     'schedule-pending-item'({ agentId, itemId, scheduledAt }, caller) {
@@ -113,10 +131,14 @@ export function createScheduled(
       const answer = change(agentId, id, cannotBe('edited'), (item) => ({
         ...withChanges(item, changes),
         // If a text is approved after its planned time, it is published now.
-        ...(approved && { awaitsApproval: undefined, scheduledAt: Math.max(item.scheduledAt, Date.now()) }),
+        ...(approved && {
+          awaitsApproval: undefined,
+          scheduledAt: Math.max(item.scheduledAt, Date.now()),
+          _askedAt: Date.now(),
+        }),
       }));
       if (items.find(agentId, id)?.content !== before) writtenAnew(agentId, id);
-      return answer;
+      return answer.ok && approved ? withBlockReason(agentId, id) : answer;
     },
 
     'cancel-scheduled-item': ({ agentId, itemId }) =>
@@ -127,11 +149,13 @@ export function createScheduled(
       if (error) return refused(error);
       // Choosing another time for a failed text also asks for another attempt.
       const answer = change(agentId, id, cannotBe('rescheduled'), (item) =>
-        item.status === 'failed' ? afresh(item, scheduledAt) : moved(item, scheduledAt),
+        item.status === 'failed'
+          ? afresh(item, scheduledAt)
+          : { ...moved(item, scheduledAt), _askedAt: Date.now() },
       );
       if (answer.ok)
         console.log('[CAL]', `Rescheduled post id=${id} to ${new Date(scheduledAt).toLocaleString()}`);
-      return answer;
+      return answer.ok ? withBlockReason(agentId, id) : answer;
     },
 
     'retry-scheduled-item'({ agentId, itemId, scheduledAt }) {
@@ -201,5 +225,5 @@ function afresh(
   { status, error, reason, note, _attempts, _heldOn, _plannedFor, _isOpen, ...item }: ScheduledItem,
   scheduledAt = Date.now(),
 ): ScheduledItem {
-  return { ...item, scheduledAt, _retry: true };
+  return { ...item, scheduledAt, _askedAt: Date.now(), _retry: true };
 }

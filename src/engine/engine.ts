@@ -13,7 +13,6 @@ import {
   draftsCap,
   type Handlers,
   type IpcResult,
-  type Ms,
   messageOf,
   tryOrLog,
 } from '../shared/shared.ts';
@@ -38,6 +37,7 @@ import {
   createGate,
   createOpenTexts,
   type OpenTexts,
+  type Planned,
   type RestNow,
   siteRestFor,
 } from './publishing/publishing.ts';
@@ -88,6 +88,7 @@ export {
   MAY_BE_PUBLISHED,
   ownTexts,
   PAUSED,
+  PAUSED_SINCE,
   type Publisher,
   publishText,
   recordIfSiteLimit,
@@ -175,7 +176,7 @@ export interface Engine
    * What will prevent an approved text from being published at its time, as a message; undefined if nothing
    * is known.
    */
-  blockReasonAt(agent: Agent, item: { type: DraftType; scheduledAt: Ms }): string | undefined;
+  blockReasonAt(agent: Agent, item: Planned): string | undefined;
   /**
    * Reserves the post that a draft answers, so that no other agent of the account answers it. False when
    * another one was first.

@@ -1,6 +1,6 @@
 // Texts that the user sent, but that could not go out at that moment.
 
-import type { Ms } from './records/records.ts';
+import type { Agent, Ms, ScheduledItem } from './records/records.ts';
 import { DAY, HOUR } from './time.ts';
 
 /** A text that is this much late counts as delayed. */
@@ -28,3 +28,9 @@ export function tooOldText(since: Ms, what = 'You sent this'): string {
   const day = new Date(since).toLocaleDateString([], { dateStyle: 'long' });
   return `${what} on ${day}, and it could not leave then. Read it again before it goes out.`;
 }
+
+/** The agent was paused after the user had planned this text, which now waits until the agent is started. */
+export const isHeldByPause = (
+  { pausedAt }: Pick<Agent, 'pausedAt'>,
+  { _askedAt = 0 }: Pick<ScheduledItem, '_askedAt'>,
+): boolean => Boolean(pausedAt && pausedAt >= _askedAt);

@@ -274,6 +274,34 @@ test('stopping the agent while it types a planned text keeps the text, clearing 
   expect([store.loadScheduledBacklog().a, site.texts]).toEqual([[], []]);
 });
 
+test('a pause holds back what was planned before it, and nothing that the user plans afterwards', async () => {
+  const { site, ask, tick, store, engine } = backlogOf([replier('a', { schedulerOn: true })]);
+  const save = (id: string) => ask('save-scheduled-item', { agentId: 'a', item: planned(id) });
+  await Promise.all(['1', '2', '3'].map(save));
+  engine.stopAgentScheduler('a');
+  at(Date.now() + MINUTE);
+  expect(await save('4')).toEqual({ ok: true });
+  expect(await ask('reschedule-scheduled-item', { agentId: 'a', id: '3', scheduledAt: Date.now() })).toEqual({
+    ok: true,
+  });
+  await tick();
+  expect(site.texts.toSorted()).toEqual(['Reply 3', 'Reply 4']);
+  const waits = { note: expect.stringMatching(/^You paused this agent/) };
+  expect(store.loadScheduledBacklog().a).toMatchObject([waits, waits]);
+
+  engine.startAgentScheduler('a');
+  await tick();
+  expect(site.texts).toHaveLength(4);
+});
+
+test('who plans a text is told what would keep it from leaving', async () => {
+  const { ask, book } = backlogOf();
+  book.recordSiteLimit({ site: 'reddit', account: '' });
+  const plan = (inMs: number) => ask('save-scheduled-item', { agentId: 'a', item: planned('1', inMs) });
+  expect(await plan(MINUTE)).toEqual({ ok: true, heldBack: expect.stringContaining('rests until') });
+  expect(await plan(DAY)).toEqual({ ok: true });
+});
+
 test('a text that the user stopped while it was being typed is not sent automatically later', async () => {
   const { site, ask, tick, store, engine } = backlogOf();
   site.beforeSending = () => engine.stopRun('a');

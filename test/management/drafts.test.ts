@@ -173,7 +173,7 @@ test('an approved draft waits for the given time, or for the next free one', asy
     next: `It is published at ${new Date(later).toISOString()} unless it is cancelled before.`,
   });
   const { status: _, ...text } = draft('1');
-  expect(store.loadScheduledBacklog().p[0]).toEqual({ ...text, agentId: 'p', scheduledAt });
+  expect(store.loadScheduledBacklog().p[0]).toMatchObject({ ...text, agentId: 'p', scheduledAt });
   expect(store.loadPendingBacklog().p).toEqual([]);
   expect(sent('pending-backlog-updated')[0]).toEqual({
     agentId: 'p',
@@ -236,7 +236,8 @@ test('when a text is planned, the answer says what will prevent it from being pu
   expect(await moved()).toBe('It stays here until the user approves it in Tarvo AI.');
   store.saveScheduledBacklog({ p: [{ ...draft('1'), agentId: 'p', scheduledAt: later }] });
   store.saveAgents([linkedIn({ linkedinHandle: 'ada', pausedAt: 1 })]);
-  expect(await moved()).toMatch(/^This agent is paused/);
+  // Only what was planned before the pause waits.
+  expect(await moved()).toBe(goesOut);
   pause.isPaused = true;
   expect(await moved()).toMatch(/^Automatic runs are paused/);
 });

@@ -140,6 +140,7 @@ describe('an agent', () => {
     ],
     ['logged out', { ...on, loggedIn: false }, {}, 'Needs you: Every 4 hours, next run in 2 h 14 min'],
     ['logged out, and off', { loggedIn: false }, {}, 'Off: Every 4 hours once started'],
+    ['off, though it ran all day before', { pausedAt: 5 }, {}, 'Paused: Every 4 hours'],
     ['logged out, as its last run said', {}, { status: 'needs-login' }, 'Needs you: Every 4 hours'],
     [
       'waiting for a login',

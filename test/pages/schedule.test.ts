@@ -237,6 +237,35 @@ test('an agent whose planned text failed says so on its card, and offers a solut
   await main.page.waitForSelector('#post-detail-modal');
 });
 
+test('card and calendar say which planned texts wait, and who plans one hears what would keep it', async () => {
+  const paused = { ...poster, schedulerOn: false, pausedAt: 5 };
+  const item = (id: string, more: object = {}) => ({
+    id,
+    type: 'post' as const,
+    content: 'Text',
+    context: {},
+    scheduledAt: at(4, 9),
+    ...more,
+  });
+  const context = { type: 'post', isHeld: true as const, note: 'It waits until you start the agent.' };
+  await open([planned('a', at(4, 9), { context })], {
+    agents: [paused],
+    answers: {
+      getScheduledItems: [item('a'), item('b'), item('c', { _askedAt: 6 }), item('d', { status: 'failed' })],
+      rescheduleScheduledItem: { ok: true, heldBack: 'The account rests.' },
+    },
+  });
+  await main.page.waitForSelector('[data-event=a].paused[aria-label*="waits: agent paused"]');
+  await main.page.focus(mark('a'));
+  await main.page.keyboard.down('Shift');
+  await main.page.keyboard.press('ArrowDown');
+  await main.page.keyboard.up('Shift');
+  await toast(/ As things are, it will wait: The account rests.$/);
+  await main.click('nav button::-p-text(Agents)');
+  await main.reads('#auto-state-poster', 'Paused');
+  await main.reads('#next-run-poster', '· 2 planned posts wait');
+});
+
 test('texts whose time has passed are planned again, at the same time of day and with the same gaps', async () => {
   const late = (id: string, day: number, hour: number) => ({
     id,

@@ -1,12 +1,13 @@
 // What agents did and what is planned, merged into one list for the week calendar. Nothing is changed here.
 
-import type { Activity } from '../../engine/engine.ts';
+import { type Activity, PAUSED_SINCE } from '../../engine/engine.ts';
 import type { Outreach } from '../../outreach/outreach.ts';
 import {
   type ActivityEntry,
   type Agent,
   type CalendarEvent,
   type Handlers,
+  isHeldByPause,
   MINUTE,
   normalizeRunEntry,
   type PlatformKey,
@@ -156,6 +157,8 @@ function completedEvent(agent: Agent, entry: Entry): CalendarEvent {
 function itemEvent(agent: Agent, item: ScheduledItem): CalendarEvent {
   const { id, type, content, scheduledAt: ts, status, error, reason, note, awaitsApproval, context } = item;
   const hasFailed = status === 'failed';
+  const isHeld = !hasFailed && !awaitsApproval && isHeldByPause(agent, item);
+  const why = isHeld ? PAUSED_SINCE : note;
   const state = reason === 'too-late' ? 'Missed' : hasFailed ? 'Failed' : 'Scheduled';
   return {
     id,
@@ -171,7 +174,8 @@ function itemEvent(agent: Agent, item: ScheduledItem): CalendarEvent {
       ...context,
       type,
       ...(error && { error, reason }),
-      ...(note && { note }),
+      ...(why && { note: why }),
+      ...(isHeld && { isHeld }),
       ...(awaitsApproval && { awaitsApproval }),
     },
   };

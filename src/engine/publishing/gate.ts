@@ -3,7 +3,7 @@
 // send a text and that moment.
 
 import type { AccountBook } from '../../outreach/outreach.ts';
-import { type Agent, accountOf, type DraftType, type Ms } from '../../shared/shared.ts';
+import { type Agent, accountOf, type DraftType, isHeldByPause, type Ms } from '../../shared/shared.ts';
 import { SendError } from '../../sites/sites.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { DailyCap } from '../contract/agent-services.ts';
@@ -23,6 +23,8 @@ export interface GateOptions {
   trigger?: SendTrigger;
   /** When the user asked for this planned text. Only reasons that began later can hold it back. */
   askedAt?: Ms;
+  /** When the user planned this text. Only a pause that began later can hold it back. */
+  plannedAt?: Ms;
   /** The message to the user while the agent is paused. */
   pausedText?: string;
   /** For texts with an editor: the text waits while the user is editing it. */
@@ -69,7 +71,7 @@ export type OpenGate = (agent: Agent, options?: GateOptions) => Gate;
 export function createGate({ store }: Pick<Host, 'store'>, services: GateServices): OpenGate {
   return (agent, wishes = {}) => {
     const { trigger = 'planned', askedAt = 0, textId, forbids, onLeaving = () => {}, options } = wishes;
-    const { pausedText = AGENT_PAUSED } = wishes;
+    const { plannedAt = 0, pausedText = AGENT_PAUSED } = wishes;
     // False for a trial of an agent that is still being set up.
     const isStored = findAgent(store, agent.id) !== undefined;
     const isWaitedFor = trigger === 'asked' || trigger === 'trial';
@@ -84,7 +86,8 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
       const sentence = forbids?.();
       if (sentence) throw never(sentence);
       if (textId && services.openTexts.has(agent.id, textId)) throw later(TEXT_OPEN);
-      if (now && trigger === 'planned' && (now.pausedAt ?? 0) > askedAt) throw later(pausedText);
+      const isPaused = now && (now.pausedAt ?? 0) > askedAt && isHeldByPause(now, { _askedAt: plannedAt });
+      if (isPaused && trigger === 'planned') throw later(pausedText);
       // Nothing starts this agent again, so the user decides whether the text is still sent.
       if (isStored && services.isStopRequested(agent.id)) throw later(STOPPED, 'stopped');
       assertNoRest(services.book, askedAt ? 'asked' : trigger, {
@@ -122,7 +125,10 @@ export function limitReached({ count, limit, label, isOfAccount, keptFor }: Dail
   return `The rest of today's limit is ${rest} (${today}).`;
 }
 
-export const AGENT_PAUSED = 'This agent is paused. What you approved goes out once you start it again.';
+export const AGENT_PAUSED = 'This agent is paused. What you approved before that waits until you start it.';
+/** For a planned text whose agent was paused afterwards. */
+export const PAUSED_SINCE =
+  'You paused this agent after planning this, so it waits until you start it. If that is more than 3 hours after its time, you are asked first.';
 const STOPPED = 'The agent was stopped before this was sent.';
 export const TEXT_OPEN = 'You have this text open. It goes out once you are done with it.';
 export const SIGNED_OUT = 'You are signed out of Tarvo AI. Nothing is sent until you sign in again.';

@@ -2,7 +2,7 @@
 // function that sends.
 
 export { confirmAccount } from './account.ts';
-export { blockReasonAt } from './block-reason-at.ts';
+export { blockReasonAt, type Planned } from './block-reason-at.ts';
 export { claimTarget } from './claims.ts';
 export { adoptStates } from './earlier.ts';
 export {
@@ -13,6 +13,7 @@ export {
   limitReached,
   type OpenGate,
   PAUSED,
+  PAUSED_SINCE,
   type SendTrigger,
   SIGNED_OUT,
   TEXT_OPEN,

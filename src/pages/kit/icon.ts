@@ -51,6 +51,7 @@ const PATHS = {
   widen: 'M2 8h12M4.5 5.5 2 8l2.5 2.5M11.5 5.5 14 8l-2.5 2.5',
   info: 'M8 14A6 6 0 1 0 8 2a6 6 0 0 0 0 12M8 7.5v3.3M8 5.3v.1',
   warn: 'M7.1 3.3a1 1 0 0 1 1.8 0l4.9 8.7a1 1 0 0 1-.9 1.5H3.1a1 1 0 0 1-.9-1.5zM8 6.7v2.8M8 11.4v.1',
+  pause: 'M5.8 4v8M10.2 4v8',
   play: 'M5.2 3.2v9.6L12.8 8z',
   mail: 'M2.5 4h11v8.5h-11zM2.7 4.3 8 8.8l5.3-4.5',
   /** A crossed circle, for something without a result. */

@@ -128,7 +128,7 @@ export {
 export { stepper } from './stepper.ts';
 export { type Tab, tabs } from './tabs.ts';
 export { showTermsModal } from './terms.ts';
-export { showSimpleToast, toastPlace } from './toast.ts';
+export { orWaits, showSimpleToast, toastPlace } from './toast.ts';
 export { workButton } from './work-button.ts';
 
 declare global {

@@ -23,6 +23,10 @@ export function toastPlace(look = ''): HTMLElement {
   return place;
 }
 
+/** Ends a notice about a planned text. `heldBack` is what would keep it from leaving at its time. */
+export const orWaits = (heldBack?: string): string =>
+  heldBack ? ` As things are, it will wait: ${heldBack}` : '';
+
 let place: HTMLElement | undefined;
 let hiding: ReturnType<typeof setTimeout> | undefined;
 

@@ -43,7 +43,10 @@ export interface LiveStatus {
 
 type Planned = Pick<LiveAgent, 'schedulerOn' | 'automationSchedule'>;
 type Recorded = Planned &
-  Pick<LiveAgent, 'loggedIn' | 'rateLimitedUntil' | 'healthPausedAt' | 'healthReason' | 'wayOut'>;
+  Pick<
+    LiveAgent,
+    'pausedAt' | 'loggedIn' | 'rateLimitedUntil' | 'healthPausedAt' | 'healthReason' | 'wayOut'
+  >;
 
 export function conditionOf(
   agent: Recorded,
@@ -64,7 +67,7 @@ export function conditionOf(
   // Pausing the agent ends this.
   if (agent.wayOut) return 'blocked';
   if (isOn || (isOneTimeOnly(agent, windows) && windows.some(({ enabled }) => enabled))) return 'scheduled';
-  return recurringRule(agent) || windows.length > 0 ? 'paused' : 'off';
+  return agent.pausedAt || recurringRule(agent) || windows.length > 0 ? 'paused' : 'off';
 }
 
 /** The current condition of an agent. */

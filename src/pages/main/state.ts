@@ -1,7 +1,13 @@
 // The page's data about agents. The first data arrives with `init`, and events keep it up to date. Parts of
 // the page that show agents subscribe with `onAgentsChange`, and draw their own regions.
 
-import type { AgentStatus, LiveAgent, PageUser, TemporaryWindow } from '../../shared/shared.ts';
+import type {
+  AgentStatus,
+  LiveAgent,
+  PageUser,
+  ScheduledItem,
+  TemporaryWindow,
+} from '../../shared/shared.ts';
 
 export type TabKey = 'dashboard' | 'calendar' | 'browser' | 'outreach' | 'runs' | 'log';
 
@@ -23,6 +29,8 @@ export const state = {
   agentStatuses: new Map<string, AgentStatus>(),
   /** One-time windows with remaining runs, by agent. They are not part of the agents' own data. */
   windows: new Map<string, TemporaryWindow[]>(),
+  /** The planned texts that were not published yet, by agent. */
+  plannedTexts: new Map<string, ScheduledItem[]>(),
 };
 
 /** Agents that are running at the moment. */

@@ -141,6 +141,8 @@ export interface ScheduledItem extends DraftDetails {
   _heldOn?: Day;
   /** The time that the user chose. Set when the text was postponed because of a limit of the site. */
   _plannedFor?: Ms;
+  /** When the user last chose a time for the text or approved it. Only a later pause holds the text back. */
+  _askedAt?: Ms;
   /** The text's time has come, and the user is still writing in it. */
   _isOpen?: true;
   /** The text failed, and the user wants to send it anyway. */
@@ -206,7 +208,11 @@ export interface CalendarContexts {
     usage?: LlmUsage;
   };
   'scheduled-post': DraftContext &
-    Pick<ScheduledItem, 'error' | 'reason' | 'note' | 'awaitsApproval'> & { type: string };
+    Pick<ScheduledItem, 'error' | 'reason' | 'note' | 'awaitsApproval'> & {
+      type: string;
+      /** The agent was paused after this was planned, so it waits. */
+      isHeld?: true;
+    };
   'scheduled-email': {
     messageId: string;
     campaignId: string | null;

@@ -27,6 +27,11 @@ export interface NotPublished {
   mayBeOut: true;
 }
 
+interface HeldBack {
+  /** What would keep the text from leaving at its time, if nothing changes until then. */
+  heldBack?: string;
+}
+
 type InAgent = { agentId: string };
 type Pending = { agentId: string; itemId: string };
 type Edited = { item: PendingDraft };
@@ -67,7 +72,7 @@ export const backlogRequests = {
   'take-back-backlog-item': answers<Pending>().needs(pending).as('takeBackBacklogItem'),
   'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).needs(id).as('getScheduledItems'),
   /** `isBack`: the user has just deleted the item and wants to undo that, so nothing is checked again. */
-  'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem; isBack?: true }>()
+  'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem; isBack?: true }, HeldBack>()
     .needs({
       ...inAgent,
       item: record({ id, type, content: text, scheduledAt: positive }),
@@ -76,12 +81,13 @@ export const backlogRequests = {
     .as('saveScheduledItem'),
   /** `approved`: the user has read a text that waited for approval, and it may be published at its time. */
   'update-scheduled-item': answers<
-    { agentId: string; id: string; content: string; approved?: true } & RedditFields
+    { agentId: string; id: string; content: string; approved?: true } & RedditFields,
+    HeldBack
   >()
     .needs({ ...inAgent, id, content: text, approved: anything(), ...redditFields })
     .as('updateScheduledItem'),
   'cancel-scheduled-item': answers<Pending>().needs(pending).as('cancelScheduledItem'),
-  'reschedule-scheduled-item': answers<{ agentId: string; id: string; scheduledAt: number }>()
+  'reschedule-scheduled-item': answers<{ agentId: string; id: string; scheduledAt: number }, HeldBack>()
     .needs({ ...inAgent, id, scheduledAt: positive })
     .as('rescheduleScheduledItem'),
   /** Spreads overdue items over new times. `items` is undefined when there were none. */

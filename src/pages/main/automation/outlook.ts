@@ -1,7 +1,7 @@
 // One line about what an agent does next: "Every 4 hours · next run in 12 min".
 
 import { html, nothing } from 'lit-html';
-import { DAY, type LiveAgent, type TemporaryWindow } from '../../../shared/shared.ts';
+import { DAY, isHeldByPause, type LiveAgent, several, type TemporaryWindow } from '../../../shared/shared.ts';
 import { dateTimeLabel, platformBrand, region, scheduleLabel, windowSummary } from '../../kit/kit.ts';
 import { type Condition, condition, isOneTimeOnly, keepsSchedule } from '../agent-state.ts';
 import { state } from '../state.ts';
@@ -12,12 +12,27 @@ export const outlook = region((agentId: string) => {
   if (!agent) return nothing;
   const now = condition(agent);
   const [plan, ahead] = outlookOf(agent, now, state.windows.get(agentId), Date.now());
-  const next = state.sessionPaused && now === 'scheduled' ? 'when you resume automatic runs' : ahead;
+  const next =
+    now === 'paused'
+      ? heldTexts(agent)
+      : state.sessionPaused && now === 'scheduled'
+        ? 'when you resume automatic runs'
+        : ahead;
   return html`<span class="parts">
     <span id="auto-summary-${agentId}">${parts(plan)}</span>
     <span id="next-run-${agentId}">${parts(next, true)}</span>
   </span>`;
 });
+
+/** "2 planned posts wait": until the user starts the agent. */
+function heldTexts(agent: LiveAgent): string {
+  const held = (state.plannedTexts.get(agent.id) ?? []).filter(
+    (item) => item.status !== 'failed' && !item.awaitsApproval && isHeldByPause(agent, item),
+  );
+  if (held.length === 0) return '';
+  const what = held.every(({ type }) => type === 'post') ? 'planned post' : 'planned text';
+  return `${several(held.length, what)} ${held.length === 1 ? 'waits' : 'wait'}`;
+}
 
 /** Call this once, when the page starts. */
 export function startOutlooks(): void {

@@ -2,7 +2,7 @@
 // draft no longer exists.
 
 import { answerTo, HOUR, type LiveAgent, type Ms, type PendingDraft } from '../../../shared/shared.ts';
-import { dateTimeLabel, datetimeInput, isDone, showSimpleToast } from '../../kit/kit.ts';
+import { dateTimeLabel, datetimeInput, isDone, orWaits, showSimpleToast } from '../../kit/kit.ts';
 import { accountName } from '../agent-name.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { decided, moveTo, newSkipAnswer } from '../queue/queue.ts';
@@ -208,7 +208,9 @@ export async function scheduleDraft(chosen: Chosen, when: string): Promise<void>
     setUiState(agentId, draftId, { work: undefined });
     return showSimpleToast(answer.error || 'Could not schedule this post.');
   }
-  showSimpleToast(`Scheduled for ${dateTimeLabel(scheduledAt)}, as ${accountName(agent)}.`);
+  showSimpleToast(
+    `Scheduled for ${dateTimeLabel(scheduledAt)}, as ${accountName(agent)}.${orWaits(answer.heldBack)}`,
+  );
   teachApproval(agentId, draft);
 
   if (left.length === 0) {

@@ -30,6 +30,7 @@ export function lookOf({ id, kind, status, context }: CalendarEvent): [icon: Ico
   if (view.posting.has(id)) return LOOKS.fired;
   if (status !== 'completed' && LOOKS[status]) return LOOKS[status];
   if (kind === 'scheduled-post' && context.awaitsApproval) return ['eye', 'planned asks'];
+  if (kind === 'scheduled-post' && context.isHeld) return ['pause', 'planned paused'];
   if (status === 'paused') return ['play', 'planned paused'];
   return LOOKS[kind];
 }
@@ -61,7 +62,9 @@ export function eventMark(
   const { id, agentId, agentName, title, content, ts } = event;
   const [sign, look] = lookOf(event);
   const time = momentLabel(ts);
-  const what = look.includes('asks') ? `${title}, waits for your approval` : title;
+  const isHeld = event.kind === 'scheduled-post' && event.context.isHeld;
+  const why = look.includes('asks') ? ', waits for your approval' : isHeld ? ', waits: agent paused' : '';
+  const what = `${title}${why}`;
   return html`<button
     class="cal-event ${look} ${SIZES[columns - 1]} ${isCarried(event) ? 'left' : ''}"
     data-event=${id}

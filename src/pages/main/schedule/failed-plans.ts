@@ -9,8 +9,6 @@ import { agentChanged, onAgentsChange, state } from '../state.ts';
 import { onLaterDays } from './days.ts';
 import { showPlanned } from './show-planned.ts';
 
-/** The failed texts of each agent, sorted by time. */
-const failed = new Map<string, ScheduledItem[]>();
 /** Agents whose planned texts were loaded. */
 const known = new Set<string>();
 
@@ -20,8 +18,8 @@ export function startFailedPlans(): void {
   });
   tarvo.onScheduledItemFailed(({ agentId }) => read(agentId));
   tarvo.onCalendarUpdate(({ agentId }) => {
-    // The failed texts may have been published, moved or deleted.
-    for (const id of agentId ? [agentId] : failed.keys()) read(id);
+    // The texts may have been published, moved or deleted.
+    for (const id of agentId ? [agentId] : state.plannedTexts.keys()) read(id);
   });
 }
 
@@ -29,18 +27,17 @@ async function read(agentId: string): Promise<void> {
   known.add(agentId);
   const items = await tarvo.getScheduledItems(agentId).catch(() => undefined);
   if (!items) return;
-  const now = items
-    .filter(({ status }) => status === 'failed')
-    .sort((one, other) => one.scheduledAt - other.scheduledAt);
-  const before = failed.get(agentId) ?? [];
+  const now = items.sort((one, other) => one.scheduledAt - other.scheduledAt);
+  const { plannedTexts } = state;
+  const before = plannedTexts.get(agentId) ?? [];
   if (JSON.stringify(now) === JSON.stringify(before)) return;
-  if (now.length > 0) failed.set(agentId, now);
-  else failed.delete(agentId);
+  if (now.length > 0) plannedTexts.set(agentId, now);
+  else plannedTexts.delete(agentId);
   agentChanged(agentId);
 }
 
 export function failedPlansBanner(agent: LiveAgent) {
-  const items = failed.get(agent.id) ?? [];
+  const items = (state.plannedTexts.get(agent.id) ?? []).filter(({ status }) => status === 'failed');
   const [first, ...others] = items;
   if (!first) return undefined;
   const { type, scheduledAt, content, error = '' } = first;

@@ -8,7 +8,7 @@ import {
   type LiveAgent,
   MINUTE,
 } from '../../../shared/shared.ts';
-import { confirmDialog, dateTimeLabel } from '../../kit/kit.ts';
+import { confirmDialog, dateTimeLabel, orWaits } from '../../kit/kit.ts';
 import { accountName, accountText, agentName } from '../agent-name.ts';
 import { state } from '../state.ts';
 import { carry } from './block-mark.ts';
@@ -47,7 +47,8 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   };
   // There is no "Undo" if the old time has passed, since the event would start immediately.
   showCalendarToast(
-    hasPassed(to) ? 'Starts now.' : `Moved to ${dateTimeLabel(to)}${whoseEvent(event)}.`,
+    (hasPassed(to) ? 'Starts now.' : `Moved to ${dateTimeLabel(to)}${whoseEvent(event)}.`) +
+      orWaits(answer.heldBack),
     event.ts > Date.now() ? back : undefined,
   );
   return true;
@@ -61,7 +62,7 @@ export function whoseEvent(event: CalendarEvent): string {
 }
 
 /** Changes the time of an event. A failed one is tried again at that time. */
-export function reschedule(event: CalendarEvent, to: number): Promise<IpcResult> {
+export function reschedule(event: CalendarEvent, to: number): Promise<IpcResult<{ heldBack?: string }>> {
   const { kind, id, agentId, context, status } = event;
   if (kind === 'scheduled-run') return tarvo.rescheduleScheduledRun({ agentId, id, runAt: to });
   if (kind === 'scheduled-email')

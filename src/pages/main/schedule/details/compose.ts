@@ -14,6 +14,7 @@ import {
   fromDatetimeInput,
   icon,
   type Overlay,
+  orWaits,
   workButton,
 } from '../../../kit/kit.ts';
 import { accountName, agentName } from '../../agent-name.ts';
@@ -151,7 +152,10 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
       if (run && run.ts > Date.now()) await isUndone(tarvo.scheduleAgentRun({ agentId, runAt: run.ts }));
       await refreshCalendar();
     };
-    showCalendarToast(`Scheduled for ${dateTimeLabel(scheduledAt)}, as ${accountName(by)}.`, undo);
+    showCalendarToast(
+      `Scheduled for ${dateTimeLabel(scheduledAt)}, as ${accountName(by)}.${orWaits(answer.heldBack)}`,
+      undo,
+    );
   }
 
   const choose = (event: Event) => {

@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type DraftType, platformLabel, textLimitOf } from '../../../../shared/shared.ts';
-import { dateTimeLabel, type Overlay, workButton } from '../../../kit/kit.ts';
+import { dateTimeLabel, type Overlay, orWaits, workButton } from '../../../kit/kit.ts';
 import { isRedditPost, redditFields } from '../../drafts/drafts.ts';
 import {
   primeLearningMode,
@@ -113,7 +113,8 @@ export function openPost(event: Post): void {
       tarvo.updateScheduledItem({ agentId, id, content: event.content, approved: true }),
     );
     const when = event.ts > Date.now() ? dateTimeLabel(event.ts) : 'now';
-    await done(answer, `Approved. It goes out ${when}${whoseEvent(event)}.`);
+    const waits = orWaits(answer.ok ? answer.heldBack : undefined);
+    await done(answer, `Approved. It goes out ${when}${whoseEvent(event)}.${waits}`);
   }
 
   async function retry(): Promise<void> {
