@@ -13,6 +13,7 @@ import { onboardingRequests } from './onboarding.ts';
 import { companyRequests } from './remembered-company.ts';
 
 export { isOtherServer, patchedNames } from './agent-rules.ts';
+export { rememberedCompany } from './remembered-company.ts';
 export { createTrials } from './trials/trials.ts';
 
 export interface Builder {

@@ -91,6 +91,18 @@ export function companyFromAgents(agents: Agent[]): NewProfile | null {
   return null;
 }
 
+export const rememberedCompany = (store: Host['store']) => ({
+  /** For a deleted agent: forgets its company if the other agents speak for others. */
+  forgetAgent(): void {
+    const defaults = store.loadDefaults();
+    const { company } = defaults;
+    const agents = store.loadAgents();
+    const isOurs = ({ personaBio }: Agent) => clean(personaBio) === company?.personaBio;
+    if (!company || agents.length === 0 || agents.some(isOurs)) return;
+    store.saveDefaults({ ...defaults, company: null });
+  },
+});
+
 export function companyRequests({ store }: Pick<Host, 'store'>): Handlers {
   return {
     'get-default-company'() {

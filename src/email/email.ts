@@ -2,6 +2,7 @@
 // folder; this file connects them.
 
 import type { TimedJob } from '../engine/engine.ts';
+import { forgetFeedback } from '../generation/generation.ts';
 import type { SecretBox } from '../platform/platform.ts';
 import type { Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
@@ -22,7 +23,7 @@ import { suppressionRequests } from './review/never-written.ts';
 import { type PolishingServices, polishingRequests } from './review/polishing.ts';
 import { reviewRequests } from './review/review.ts';
 import { createSending, type SendingOptions } from './sending/sending.ts';
-import { openEmailStore } from './store/store.ts';
+import { openEmailStore, type StoredCampaign } from './store/store.ts';
 
 export { customerText } from './campaigns/customer-text.ts';
 export { buildEmailCampaign } from './campaigns/from-outside.ts';
@@ -51,6 +52,8 @@ export interface EmailServices
     BriefServices,
     ProfileServices {
   secrets: SecretBox;
+  /** Removes what the activity log tells of these e-mails. */
+  forgetEmails(messageIds: string[]): void;
 }
 
 export type Email = ReturnType<typeof createEmail>;
@@ -66,6 +69,15 @@ export function createEmail(host: Host, services: EmailServices) {
     const drain = emailListDrains.get(campaignId);
     return drain !== undefined && !drain.cancelled && !drain.rows;
   };
+  const deleteCampaign = ({ id, agent_id: agentId }: Pick<StoredCampaign, 'id' | 'agent_id'>) => {
+    const { addresses, messageIds } = db.deleteCampaign(id);
+    stopCampaign(id);
+    services.forgetEmails(messageIds);
+    const gone = new Set([...addresses, ...messageIds]);
+    forgetFeedback(host.store.getMemoryFile(agentId), ({ messageId, context }) =>
+      gone.has(messageId ?? context),
+    );
+  };
   const stopCampaign = (campaignId: string) => {
     const drain = emailListDrains.get(campaignId);
     if (drain) drain.cancelled = true;
@@ -80,7 +92,7 @@ export function createEmail(host: Host, services: EmailServices) {
     profileRequests(host, { ...services, db }),
     suppressionRequests(host, db),
     polishingRequests(host, services),
-    campaignRequests(host, { ...services, db, stopCampaign, isListBusy }),
+    campaignRequests(host, { ...services, db, stopCampaign, deleteCampaign, isListBusy }),
     campaignEditing(host, { ...services, db }),
     suggestionRequests(host, services),
     importRequests(host, { ...services, db, defaultSendingAccountId: sending.defaultSendingAccountId }),
@@ -105,9 +117,7 @@ export function createEmail(host: Host, services: EmailServices) {
     jobs,
     /** Stops all e-mails of a deleted agent. */
     forgetAgent(agentId: string): void {
-      const campaigns = db.listCampaigns(agentId);
-      db.deleteCampaignsOf(agentId);
-      for (const { id } of campaigns) stopCampaign(id);
+      for (const campaign of db.listCampaigns(agentId)) deleteCampaign(campaign);
     },
     emailListDrains,
     stopCampaign,

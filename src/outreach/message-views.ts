@@ -140,5 +140,5 @@ const SENT = `
   SELECT m.id, m.agent_id, m.platform, m.action_type, m.handle, m.final_sent_text, m.draft, m.profile_url,
     m.source_url, m.conversation_url, m.sent_at, p.display_name
   FROM messages m${JOIN_PROFILES}
-  WHERE m.status = 'sent' AND m.sent_at >= ?
+  WHERE m.status = 'sent' AND m.sent_at >= ? AND m.draft <> ''
   ORDER BY m.sent_at`;

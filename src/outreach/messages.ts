@@ -265,10 +265,6 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
     archiveResolved: (agentId?: string | null) =>
       agentId ? change(`${ARCHIVE} AND agent_id = ?`, isoTime(), agentId) : change(ARCHIVE, isoTime()),
 
-    /** For a deleted agent: skips its open drafts. Otherwise they would count as messages to these people. */
-    forgetAgent: (agentId: string) =>
-      change(`UPDATE messages SET status = 'skipped' WHERE agent_id = ? AND ${IS_OPEN}`, agentId),
-
     /**
      * Cancels the open drafts of all agents to a person. On Instagram, people are only found by their
      * complete key.

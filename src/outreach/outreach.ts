@@ -7,6 +7,7 @@ import { createAccountBook } from './account-book.ts';
 import { type Connection, createConnection, databaseFile } from './connection.ts';
 import { createCounters } from './counters.ts';
 import { createEvaluations } from './evaluations.ts';
+import { createForgetting } from './forgetting.ts';
 import { createLinkedInCandidates } from './linkedin-candidates.ts';
 import { createLinkedInSafety } from './linkedin-safety.ts';
 import { safetyFile } from './linkedin-safety-file.ts';
@@ -75,6 +76,11 @@ export function createOutreach(host: Host) {
   return {
     ...outreach,
     handlers,
+    forgetAgent: (agentId: string) =>
+      outreach.forgetAgent(
+        agentId,
+        host.store.loadAgents().map(({ id }) => id),
+      ),
     /** Adds a person to the do-not-contact list, as the user does in the window. */
     neverOnLinkedin: (input: string, name?: string) =>
       handlers['add-linkedin-suppression']?.({ input, name }, { via: 'app' }),
@@ -94,6 +100,7 @@ export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
     ...createProspects(connection),
     ...createEvaluations(connection),
     ...createMessages(connection, accountBook),
+    ...createForgetting(connection),
     ...createMessageViews(connection),
     ...createSendRequests(connection),
     ...createCounters(connection),

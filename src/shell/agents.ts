@@ -2,7 +2,7 @@
 // this session.
 
 import { linkedSince } from '../generation/generation.ts';
-import { type Agent, type Handlers, messageOf, todayKey, tryOrLog } from '../shared/shared.ts';
+import { type Agent, type Handlers, messageOf, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Automation, LiveAgents } from './automation.ts';
 
@@ -19,8 +19,7 @@ export function agentRequests(
   automation: Automation,
   liveAgents: LiveAgents,
   session: SessionPause,
-  /** Services that store data for each agent. They are told when an agent is deleted. */
-  keepers: { forgetAgent(agentId: string): void }[],
+  forgetAgent: (agentId: string) => void,
 ): Handlers {
   const { store } = host;
 
@@ -74,7 +73,7 @@ export function agentRequests(
     'delete-agent'(id) {
       automation.stopAgentScheduler(id);
       store.saveAgents(store.loadAgents().filter((agent) => agent.id !== id));
-      for (const keeper of keepers) tryOrLog('what a deleted agent left', () => keeper.forgetAgent(id));
+      forgetAgent(id);
       host.broadcastCalendarUpdate({ agentsChanged: true });
       return { ok: true };
     },

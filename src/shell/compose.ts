@@ -4,7 +4,7 @@
 import { createAgents } from '../agents/agents.ts';
 import { createBacklog, createCalendar } from '../backlog/backlog.ts';
 import { createBrowser } from '../browser/browser.ts';
-import { createBuilder, createTrials } from '../builder/builder.ts';
+import { createBuilder, createTrials, rememberedCompany } from '../builder/builder.ts';
 import { createEmail } from '../email/email.ts';
 import { createActivity, createEngine, type TimedJob } from '../engine/engine.ts';
 import {
@@ -39,6 +39,7 @@ import { createAccount, findBackend } from './account/account.ts';
 import { agentServices } from './agent-services.ts';
 import { agentRequests, type SessionPause } from './agents.ts';
 import { createLiveAgents } from './automation.ts';
+import { createForgetting } from './forgetting.ts';
 import { createLog } from './log.ts';
 import { createPages, type Pages } from './pages.ts';
 import type { Registry } from './registry.ts';
@@ -154,6 +155,8 @@ export async function compose(environment: AppEnvironment) {
     scrapeSite,
     company,
     stopAgentScheduler: (agentId) => engine.stopAgentScheduler(agentId),
+    forgetAgent: (agentId) => forgetAgent(agentId),
+    forgetEmails: (messageIds) => activity.forgetEmails(messageIds),
     buildAgentContext: (...agent) => engine.buildAgentContext(...agent),
     enqueueAgentRun: (...run) => engine.enqueueAgentRun(...run),
     busyReason: (agentId) => engine.busyReason(agentId),
@@ -213,6 +216,10 @@ export async function compose(environment: AppEnvironment) {
     fakeVersion: env.TARVO_FAKE_UPDATE,
     isIdle: () => engine.isIdle() && !email.isAtWork(),
     quit: environment.quit,
+  });
+  const forgetAgent = createForgetting({
+    keepers: [engine, backlog, outreach, email, activity, store, rememberedCompany(store)],
+    isBusy: (agentId) => engine.busyReason(agentId) !== undefined,
   });
   const liveAgents = createLiveAgents(store, engine);
   const messaging = createMessaging(host, {
@@ -278,7 +285,7 @@ export async function compose(environment: AppEnvironment) {
     }),
     updates.handlers,
     pages.handlers,
-    agentRequests(host, engine, liveAgents, pause, [engine, backlog, outreach, email]),
+    agentRequests(host, engine, liveAgents, pause, forgetAgent),
     settingsRequests(host, { openAddress, openFolder }),
     ...own.map(({ handlers }) => handlers),
   ];

@@ -150,6 +150,8 @@ function connect(file: string, options: DatabaseOptions): Database {
   }
   try {
     db.exec('PRAGMA journal_mode = WAL');
+    // What is deleted is overwritten in the file, too.
+    db.exec('PRAGMA secure_delete = ON');
     options.setUp?.(db);
     migrate(db, options.migrations ?? []);
   } catch (error) {

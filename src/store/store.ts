@@ -1,7 +1,7 @@
 // Where the application stores its files. Only this module writes the agents.
 
-import { mkdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import type { SecretBox } from '../platform/platform.ts';
 import {
   type Agent,
@@ -75,6 +75,8 @@ export interface Store {
 
   getStateFile(agentId: string, platform?: PlatformKey | string): string;
   getMemoryFile(agentId: string): string;
+  /** Deletes the files of a deleted agent. */
+  forgetAgent(agentId: string): void;
 
   getFlag(name: FlagName): unknown;
   setFlag(name: FlagName, value: unknown): void;
@@ -116,6 +118,13 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
       return file;
     },
     getMemoryFile: (agentId) => inDataDir(`agent-memory-${agentId}.json`),
+    forgetAgent(agentId) {
+      const own = [`agent-memory-${agentId}.json`, `-state-${agentId}.json`].map((name) =>
+        basename(inDataDir(name)),
+      );
+      const files = readdirSync(dataDir).filter((file) => own.some((name) => file.endsWith(name)));
+      for (const file of files) rmSync(join(dataDir, file), { force: true });
+    },
 
     getFlag: (name) => record<Record<string, unknown>>('flags.json')[name] ?? false,
     setFlag: (name, value) => writeJson(inDataDir('flags.json'), { ...record('flags.json'), [name]: value }),

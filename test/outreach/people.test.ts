@@ -1,6 +1,8 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { publicHandle, storageHandle } from '../../src/outreach/outreach.ts';
-import { at, temporaryOutreach } from './temporary.ts';
+import { at, temporaryFolder, temporaryOutreach } from './temporary.ts';
 
 test.each([
   ['twitter-dm', '@Alice ', undefined, undefined, 'alice'],
@@ -102,6 +104,25 @@ test('an agent is told to whom it, or another agent, has written', () => {
   expect([outreach.forgetAgent('r'), outreach.forgetAgent('a')]).toEqual([1, 0]);
   expect(findCrossAgentContact('alice', 'b')).toMatchObject({ agent_id: 'a', status: 'sent' });
   expect(findCrossAgentContact('alice', 'r')).toMatchObject({ agent_id: 'a', status: 'sent' });
+});
+
+test('of a deleted agent, only whom it wrote to is known', () => {
+  const folder = temporaryFolder();
+  const outreach = temporaryOutreach(folder);
+  const { insertDraft, setStatus, upsertProspect } = outreach;
+  const agents = { a: 'twitter-dm', b: 'reddit-dm' } as const;
+  for (const [agentId, platform] of Object.entries(agents)) {
+    const person = { platform, handle: `friend-of-${agentId}` };
+    setStatus(insertDraft({ ...person, agentId, draft: `SECRET message of ${agentId}` }), 'sent');
+    upsertProspect({ ...person, profile: { bio: `SECRET bio for ${agentId}` } });
+  }
+  outreach.forgetAgent('a', ['b']);
+  expect(outreach.findCrossAgentContact('friend-of-a', 'b')).toMatchObject({ agent_id: 'a', status: 'sent' });
+  outreach.close();
+  const left = readFileSync(join(folder, 'outreach.db'), 'latin1');
+  expect(new Set(left.match(/SECRET \w+ \w+ \w/g))).toEqual(
+    new Set(['SECRET message of b', 'SECRET bio for b']),
+  );
 });
 
 test('Instagram agents share what was sent from their account, and nothing from others', () => {

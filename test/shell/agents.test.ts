@@ -1,8 +1,9 @@
 import { writeFileSync } from 'node:fs';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent, Channel, Handlers, PayloadOf } from '../../src/shared/shared.ts';
 import { agentRequests } from '../../src/shell/agents.ts';
 import { type Automation, createLiveAgents } from '../../src/shell/automation.ts';
+import { createForgetting } from '../../src/shell/forgetting.ts';
 import { settingsRequests } from '../../src/shell/settings.ts';
 import { afterSleep } from '../../src/shell/sleep.ts';
 import { findAgent, type Host } from '../../src/store/store.ts';
@@ -22,7 +23,7 @@ test('the agent list shows the current schedule, not the stored one', async () =
   const { host, store } = testHost();
   store.saveAgents([agent('a', { schedulerOn: true, nextRunAt: 5 }), agent('b')]);
   const live = (id: string) => (id === 'b' ? { schedulerOn: true, nextRunAt: 9 } : idleEngine.live(id));
-  const handlers = requestsOf(host, { ...idleEngine, live }, { paused: false }, []);
+  const handlers = requestsOf(host, { ...idleEngine, live }, { paused: false }, () => {});
   expect(await ask(handlers, 'get-agents')).toMatchObject([
     { id: 'a', schedulerOn: false, nextRunAt: null, state: { log: [] } },
     { id: 'b', schedulerOn: true, nextRunAt: 9 },
@@ -39,7 +40,7 @@ test('only what cards show is sent, and a state is read again only when its file
     repliedPostIds: { x: '' },
   };
   const loadAgentState = vi.fn(() => state as never);
-  const handlers = requestsOf(host, { ...idleEngine, loadAgentState }, { paused: false }, []);
+  const handlers = requestsOf(host, { ...idleEngine, loadAgentState }, { paused: false }, () => {});
   const ofCard = { date: '2026-01-01', log: [], redditReplyCount: 2 };
   for (let look = 0; look < 2; look++) {
     const [{ state: seen }] = (await ask(handlers, 'get-agents')) ?? [];
@@ -53,7 +54,12 @@ test('only what cards show is sent, and a state is read again only when its file
 
 test('an id that would lead out of the data folder reads no file', async () => {
   const loadAgentState = vi.fn(idleEngine.loadAgentState);
-  const handlers = requestsOf(testHost().host, { ...idleEngine, loadAgentState }, { paused: false }, []);
+  const handlers = requestsOf(
+    testHost().host,
+    { ...idleEngine, loadAgentState },
+    { paused: false },
+    () => {},
+  );
   expect(await ask(handlers, 'get-agent-state', '../../secret')).toMatchObject({ log: [] });
   expect(loadAgentState).not.toHaveBeenCalled();
   await ask(handlers, 'get-agent-state', 'agent-1');
@@ -79,7 +85,7 @@ test('a copy writes drafts for review and has no schedule, and several copies ge
     preRateLimitFreqMinutes: 240,
   });
   store.saveAgents([original]);
-  const handlers = requestsOf(host, idleEngine, { paused: false }, []);
+  const handlers = requestsOf(host, idleEngine, { paused: false }, () => {});
   vi.spyOn(Date, 'now').mockReturnValue(1000);
   await ask(handlers, 'duplicate-agent', 'a');
   const answer = await ask(handlers, 'duplicate-agent', 'a');
@@ -116,11 +122,19 @@ test('every service with data of a deleted agent is told, even if another one fa
     throw new Error('no disk');
   });
   const forgetAgent = vi.fn((id: string) => expect(findAgent(store, id)).toBeUndefined());
-  const keepers = [{ forgetAgent: broken }, { forgetAgent }];
-  const handlers = requestsOf(host, { ...idleEngine, stopAgentScheduler }, { paused: false }, keepers);
+  const runs = [true, false];
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const forget = createForgetting({
+    keepers: [{ forgetAgent: broken }, { forgetAgent }],
+    isBusy: () => runs.shift() === true,
+  });
+  const handlers = requestsOf(host, { ...idleEngine, stopAgentScheduler }, { paused: false }, forget);
   expect(await ask(handlers, 'delete-agent', 'a')).toEqual({ ok: true });
   expect(stopAgentScheduler).toHaveBeenCalledWith('a');
   expect(forgetAgent.mock.calls).toEqual([['a']]);
+  vi.runAllTimers();
+  expect(forgetAgent.mock.calls, 'once more after its last run').toEqual([['a'], ['a']]);
   expect(store.loadAgents()).toEqual([agent('b')]);
 });
 
@@ -129,7 +143,12 @@ test('paused automation is resumed only between runs', async () => {
   let running = true;
   const startSchedulersAfterInit = vi.fn(() => () => {});
   const queue = () => ({ running, queued: 2 });
-  const handlers = requestsOf(testHost().host, { ...idleEngine, queue, startSchedulersAfterInit }, pause, []);
+  const handlers = requestsOf(
+    testHost().host,
+    { ...idleEngine, queue, startSchedulersAfterInit },
+    pause,
+    () => {},
+  );
   expect(await ask(handlers, 'resume-automation-session')).toMatchObject({ ok: false });
   expect(await ask(handlers, 'get-automation-session-state')).toEqual({
     paused: true,

@@ -117,14 +117,14 @@ type Remembering = Pick<Writing<unknown>, 'memoryFile' | 'book'>;
 const MAX_EARLIER = 200;
 
 /**
- * Whether this agent wrote the same text before, or another agent sent it to anybody. Returns the broken
- * rule.
+ * Whether this agent wrote the same text before, or another agent sent it to anybody. Returns the broken rule.
+ * `others` are texts of the agent that its memory does not hold.
  */
-export function saidBefore({ memoryFile, book }: Remembering, text: string): string[] {
+export function saidBefore({ memoryFile, book }: Remembering, text: string, others: string[] = []): string[] {
   const written = loadMemory(memoryFile)
     .entries.slice(-MAX_EARLIER)
     .map(({ content }) => content);
-  return isRepeated(text, [...written, ...book.latestTexts(MAX_EARLIER)])
+  return isRepeated(text, [...written, ...others, ...book.latestTexts(MAX_EARLIER)])
     ? ['you wrote the same text before']
     : [];
 }

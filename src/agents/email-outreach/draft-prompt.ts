@@ -9,7 +9,7 @@ import {
   NO_EM_DASH_RULE,
   oneLine,
 } from '../../generation/generation.ts';
-import { type AgentMemory, EMAIL_TONE, FIRST_EMAIL_HINT } from '../../shared/shared.ts';
+import { type AgentMemory, EMAIL_TONE, type FeedbackEntry, FIRST_EMAIL_HINT } from '../../shared/shared.ts';
 import { introduction } from '../common/common.ts';
 import { productOf } from '../prospecting/prospecting.ts';
 import { offerLine } from './campaign-config.ts';
@@ -25,7 +25,7 @@ export interface Occasion {
   instead?: string;
 }
 
-type Writing = Pick<CampaignWork, 'config' | 'persona' | 'memoryFile' | 'campaign'>;
+type Writing = Pick<CampaignWork, 'config' | 'persona' | 'memoryFile' | 'campaign' | 'emails'>;
 
 const KIND = 'email-outreach';
 const MAX_EXAMPLE = 4_000;
@@ -47,8 +47,8 @@ export function goalOf({ campaign, config }: Pick<Writing, 'campaign' | 'config'
 
 /** `isListed`: the recipient is from the user's own list. */
 export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}, isListed = false): string {
-  const { config, persona, campaign, memoryFile } = work;
-  const memory = loadMemory(memoryFile);
+  const { config, persona, campaign } = work;
+  const memory = taughtFor(work);
   const { priorThread, instead } = occasion;
   const example = config.goodEmailExample?.trim().slice(0, MAX_EXAMPLE);
   const bad = config.badEmailExample?.trim().slice(0, MAX_EXAMPLE);
@@ -85,7 +85,7 @@ ${skeleton}`,
 
     isListed && !priorThread && LISTED,
     instead && `${ANOTHER}\n${earlierTexts(instead)}`,
-    !priorThread && !instead && !example && latestOnes(memory),
+    !priorThread && !instead && !example && latestOnes(work),
     priorThread && `THE THREAD SO FAR\n${earlierTexts(priorThread)}`,
     TRUTH,
     `${hardRules(wordLimit(occasion), Boolean(priorThread))}${example && !priorThread ? '\n- If the reference email has a subject line, match its style.' : ''}`,
@@ -100,16 +100,31 @@ function wishFor({ steps }: Pick<Writing['campaign'], 'steps'>): string {
   return hint && hint !== FIRST_EMAIL_HINT ? `\nWhat the user wants of it: ${hint}` : '';
 }
 
+/**
+ * What the user has taught with e-mails of this business, to people who still are in a campaign and have not opted
+ * out. Rules hold for all businesses, unless all that led to them was about others.
+ */
+function taughtFor({ memoryFile, emails, campaign }: Writing): AgentMemory {
+  const memory = loadMemory(memoryFile);
+  const isOther = ({ platform, messageId, context }: FeedbackEntry) =>
+    platform === KIND && !emails.mayQuote(campaign, messageId ?? context);
+  const others = new Set(memory.feedback.filter(isOther).map(({ id }) => id));
+  return {
+    ...memory,
+    feedback: memory.feedback.filter(({ id }) => !others.has(id)),
+    rules: memory.rules.filter(
+      ({ evidence }) => evidence.length === 0 || !evidence.every((id) => others.has(id)),
+    ),
+  };
+}
+
 const LATEST = 4;
 
 /** Shows the model its latest drafts, so that a user who reviews ten in a row finds no template. */
-function latestOnes({ entries }: AgentMemory): string {
-  const drafts = entries.filter(
-    ({ platform, type, content }) =>
-      platform === KIND && type === 'email-draft' && !hasSecurityThreat(content),
-  );
-  const ends = drafts.slice(-LATEST).flatMap(({ content }) => {
-    const [, opening, ...rest] = content.split(/\n\s*\n/);
+function latestOnes({ emails, campaign }: Writing): string {
+  const drafts = emails.latestDrafts(campaign.id, LATEST).filter((text) => !hasSecurityThreat(text));
+  const ends = drafts.flatMap((text) => {
+    const [opening, ...rest] = text.split(/\n\s*\n/).slice(1);
     return opening && rest.length > 0 ? `- ${oneLine(opening)} [...] ${oneLine(rest.at(-1) ?? '')}` : [];
   });
   return ends.length > 0

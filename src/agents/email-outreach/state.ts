@@ -16,6 +16,7 @@ export const kind: ProspectingKind<State, 'email-outreach'> = {
   ...file,
   platform: 'email-outreach',
   nameOf: nameIn,
+  hasOwnTexts: true,
 };
 
 function asOfToday(stored: Partial<State>): State {

@@ -51,7 +51,10 @@ const ATTEMPTS = 2;
  * Throws if the model does not answer.
  */
 export async function writeEmail(
-  work: Pick<CampaignWork, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book' | 'campaign'>,
+  work: Pick<
+    CampaignWork,
+    'agentId' | 'emails' | 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'book' | 'campaign'
+  >,
   recipient: Recipient,
   occasion: Occasion = {},
 ): Promise<Letter | '' | undefined> {
@@ -105,7 +108,8 @@ export async function writeEmail(
       ? strange(`${letter.subject}\n${letter.body}`)
       : ['it is not the JSON that was asked for'];
     const flaws = letter ? flawsOf(letter, told, user, max).filter((flaw) => !isQuoteOf(own, flaw)) : [];
-    if (letter && !isUniform) flaws.push(...saidBefore(work, letter.body));
+    if (letter && !isUniform)
+      flaws.push(...saidBefore(work, letter.body, work.emails.latestTexts(work.agentId)));
     if (letter && unfit.length === 0) {
       if (flaws.length === 0) return letter;
       drafts.push({ letter, flaws });

@@ -58,11 +58,13 @@ export function fileDraft<Details = MessageDetails, Id extends string | number =
   });
   emit('action', entry);
   people.announce(emit, messageId, handle);
-  addToMemory(work, {
-    platform: kind.platform,
-    type: entry.type,
-    content: text,
-    context: kind.nameOf(handle),
-  });
+  if (!kind.hasOwnTexts) {
+    addToMemory(work, {
+      platform: kind.platform,
+      type: entry.type,
+      content: text,
+      context: kind.nameOf(handle),
+    });
+  }
   return messageId;
 }

@@ -30,6 +30,8 @@ export interface ProspectingKind<
   platform: Key;
   /** The person's name in lines for the user, such as "@mila". */
   nameOf(handle: string): string;
+  /** The agent finds its earlier texts where they were stored, so its memory needs no copies. */
+  hasOwnTexts?: true;
 }
 
 /** A run, or a search for one person. */

@@ -12,7 +12,7 @@ import {
   orRefusal,
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
-import type { EmailStore } from '../store/store.ts';
+import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { campaignOutlook, type OutlookServices } from './outlook.ts';
 import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
 import { campaignToStore, objectionTo, stepsOf } from './saving.ts';
@@ -23,6 +23,8 @@ export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'is
   db: EmailStore;
   /** Cancels everything that the campaign has planned, so that no more of its e-mails are sent. */
   stopCampaign(campaignId: string): void;
+  /** Also removes what was written to its people. */
+  deleteCampaign(campaign: Pick<StoredCampaign, 'id' | 'agent_id'>): void;
   /** Puts a run that the user asked for into the queue, and returns at once. */
   searchNow(agentId: string, options: RunOptions): IpcResult;
 }
@@ -30,7 +32,7 @@ export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'is
 const MAX_AT_ONCE = 5;
 
 export function campaignRequests(host: Host, services: CampaignServices): Handlers {
-  const { db, stopCampaign, searchNow } = services;
+  const { db, stopCampaign, deleteCampaign, searchNow } = services;
   const profileOf = (agentId: string) => {
     const agent = findAgent(host.store, agentId);
     return agent?.platform === 'email-outreach' ? agent : undefined;
@@ -137,8 +139,7 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
     'email-delete-campaign': orRefusal(({ agentId, campaignId }) => {
       const campaign = owned(agentId, campaignId);
       if (!campaign) return NOT_FOUND;
-      db.deleteCampaign(campaignId);
-      stopCampaign(campaignId);
+      deleteCampaign(campaign);
       host.trackEvent('outreach_campaign_deleted', {
         agent_id: agentId,
         campaign_id: campaignId,

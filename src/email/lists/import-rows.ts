@@ -104,12 +104,21 @@ export async function countProblems(
   return { ...counts, refusedIn: [...refusedIn] };
 }
 
-/** The rows to store. Those that cannot be worked on already have their final status. */
+/**
+ * The rows to store. Those that cannot be worked on already have their final status. Columns that the user ignores
+ * may hold secrets, and are only stored as long as nobody knows whether they say who wants no e-mails (`unasked`).
+ */
 export async function rowsToImport(
-  file: ListFile,
+  file: ListFile & { unasked?: string },
   { mapping, listType }: ChosenColumns,
 ): Promise<ListRowInput[]> {
   const rows: ListRowInput[] = [];
+  const columns = Object.values(mapping).flat();
+  const chosen = new Set(file.headers.filter((_, column) => columns.includes(column)));
+  const storable = ({ raw }: ListRowInput) =>
+    file.unasked
+      ? raw
+      : Object.fromEntries(Object.entries(raw ?? {}).filter(([header]) => chosen.has(header)));
   const isRepeated = createRepeats();
   const outcomeOf = (row: ListRowInput, refusal?: Refusal): Pick<ListRowInput, 'status' | 'failReason'> => {
     if (refusal) return { status: 'suppressed', failReason: refusal.reason };
@@ -125,7 +134,7 @@ export async function rowsToImport(
   };
   await eachRow(file, mapping, (mapped, refusal) => {
     const row = isAddress(mapped.contactEmail) ? mapped : { ...mapped, contactEmail: null };
-    rows.push({ ...row, ...outcomeOf(row, refusal) });
+    rows.push({ ...row, raw: storable(row), ...outcomeOf(row, refusal) });
   });
   return rows;
 }

@@ -31,13 +31,15 @@ export interface ProfileServices extends SiteServices {
   company: Pick<CompanyWriter, 'generateIcpProfile'>;
   /** Also stops a run of the agent. */
   stopAgentScheduler(agentId: string): void;
+  /** Removes everything that belongs to a deleted agent. */
+  forgetAgent(agentId: string): void;
 }
 
 const MAX_EXAMPLE = 1_500;
 
 export function profileRequests(
   host: Host,
-  { db, company, stopAgentScheduler, ...site }: ProfileServices & { db: EmailStore },
+  { db, company, stopAgentScheduler, forgetAgent, ...site }: ProfileServices & { db: EmailStore },
 ): Handlers {
   const { store, trackEvent } = host;
 
@@ -97,6 +99,7 @@ export function profileRequests(
       }
       stopAgentScheduler(id);
       store.saveAgents(store.loadAgents().filter((agent) => agent.id !== id));
+      forgetAgent(id);
       trackEvent('outreach_profile_deleted', { profile_id: id });
       host.broadcastCalendarUpdate({ agentsChanged: true });
       return { ok: true };

@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import type { AccountUsage, CampaignSettings, EmailAccount } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
+import { forgetMailboxes } from './forgetting.ts';
 import { json, parsed } from './values.ts';
 
 /** A mailbox with its secrets, which never leave the main process. */
@@ -107,8 +108,13 @@ export function createAccounts({ getDb }: Connection) {
     successorOf: (id: string | null | undefined): StoredEmailAccount | null =>
       getDb().get<StoredEmailAccount>(SUCCESSOR, id) ?? null,
 
+    /** Only the address stays, by which a new mailbox takes over the conversations of this one. */
     deleteAccount(id: string): void {
-      getDb().run('UPDATE email_accounts SET deleted_at = ?1, updated_at = ?1 WHERE id = ?2', isoTime(), id);
+      const db = getDb();
+      db.transaction(() => {
+        db.run('UPDATE email_accounts SET deleted_at = ?1, updated_at = ?1 WHERE id = ?2', isoTime(), id);
+        forgetMailboxes(db);
+      });
     },
 
     /** Stores whether the mailbox's current login works. */

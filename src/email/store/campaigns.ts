@@ -18,6 +18,7 @@ import {
 } from '../../shared/shared.ts';
 import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
+import { type Forgotten, forgetCampaign, forgetListRows } from './forgetting.ts';
 import type { EmailProspect, InCampaign } from './prospects.ts';
 import { ANSWERED, type Protection, WAITS_FOR_LOOK } from './protection.ts';
 import { IN_QUEUE, IS_MISSED, json, parsed, UNSENT } from './values.ts';
@@ -90,9 +91,9 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
     return id;
   }
 
-  function deleteCampaign(id: string): void {
+  function deleteCampaign(id: string): Forgotten {
     const db = getDb();
-    db.transaction(() => {
+    return db.transaction(() => {
       db.run(
         `UPDATE campaigns SET status = 'archived', deleted_at = ?1, updated_at = ?1
          WHERE id = ?2 AND deleted_at IS NULL`,
@@ -100,8 +101,9 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
         id,
       );
       db.run(WITHDRAW, isoTime(), id);
-      deleteListRows(db, id);
+      forgetListRows(db, id);
       db.run(LOOK_AGAIN, isoTime());
+      return forgetCampaign(db, id);
     });
   }
 
@@ -190,13 +192,6 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
 
     deleteCampaign,
 
-    /** For a deleted agent. Deletes all its campaigns. */
-    deleteCampaignsOf(agentId: string): void {
-      getDb().transaction(() => {
-        for (const { id } of listCampaigns(agentId)) deleteCampaign(id);
-      });
-    },
-
     /** The progress of an agent's campaigns. Active ones come first, then the most recently changed. */
     campaignOverview: (agentId: string): CampaignOverview[] =>
       getDb()
@@ -273,15 +268,6 @@ function insertSteps(db: Database, campaignId: string, steps: Partial<EmailSeque
       isoTime(),
     );
   }
-}
-
-/** Deletes the rows of a list whose campaign is deleted. */
-export function deleteListRows(db: Database, campaignId: string): void {
-  db.run(
-    'UPDATE list_rows SET deleted_at = ?1, updated_at = ?1 WHERE campaign_id = ?2 AND deleted_at IS NULL',
-    isoTime(),
-    campaignId,
-  );
 }
 
 const INSERT = `

@@ -109,8 +109,8 @@ const PER_DAY = `
 const ALL_SENT = `
   SELECT m.id, m.agent_id, m.subject, m.body_text, m.sent_at, m.sequence_step,
     coalesce(m.sent_to, p.email) AS email, p.name, p.source_url
-  FROM messages m JOIN prospects p ON p.id = m.prospect_id
-  WHERE m.status = 'sent' AND m.sent_at >= ? AND m.deleted_at IS NULL
+  FROM messages m JOIN prospects p ON p.id = m.prospect_id JOIN campaigns c ON c.id = m.campaign_id
+  WHERE m.status = 'sent' AND m.sent_at >= ? AND m.deleted_at IS NULL AND c.deleted_at IS NULL
   ORDER BY m.sent_at`;
 
 const ACTIVITY = `
@@ -118,8 +118,8 @@ const ACTIVITY = `
     coalesce(nullif(p.name, ''), nullif(p.company, ''), p.email) AS displayName, m.subject, m.body_text AS draft,
     m.body_text AS finalSentText, m.status, NULL AS conversationUrl, p.source_url AS sourceUrl, NULL AS profileUrl,
     p.company, p.icp_score AS score, p.score_reasoning AS reasoning, m.created_at AS createdAt, m.sent_at AS sentAt
-  FROM messages m JOIN prospects p ON p.id = m.prospect_id
-  WHERE m.deleted_at IS NULL AND m.rowid IN (
+  FROM messages m JOIN prospects p ON p.id = m.prospect_id JOIN campaigns c ON c.id = m.campaign_id
+  WHERE m.deleted_at IS NULL AND c.deleted_at IS NULL AND m.rowid IN (
     SELECT rowid FROM messages WHERE agent_id = :agentId AND sent_at BETWEEN :from AND :to
     UNION SELECT rowid FROM messages WHERE agent_id = :agentId AND created_at BETWEEN :from AND :to)
   ORDER BY m.created_at, m.rowid LIMIT 2000`;

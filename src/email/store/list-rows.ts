@@ -11,8 +11,8 @@ import type {
   ListRowStatus,
 } from '../../shared/shared.ts';
 import { isoTime, rowLimit } from '../../store/store.ts';
-import { deleteListRows } from './campaigns.ts';
 import type { Connection } from './connection.ts';
+import { forgetListRows } from './forgetting.ts';
 import { normDomain, normEmail, parsed } from './values.ts';
 
 /** A row of the table `list_rows`. */
@@ -22,7 +22,7 @@ export interface StoredListRow {
   agent_id: string;
   /** The position in the list, from 0. */
   row_index: number;
-  /** The row as it was imported. */
+  /** The columns that the user has chosen, as they were imported. */
   raw_json: string;
   company: string | null;
   domain: string | null;
@@ -196,7 +196,7 @@ export function createListRows({ getDb }: Connection) {
     getListRow: (id: string): StoredListRow | null =>
       getDb().get<StoredListRow>('SELECT * FROM list_rows WHERE id = ? AND deleted_at IS NULL', id) ?? null,
 
-    /** All rows as they were imported, in the order of the list. */
+    /** All rows of a list whose columns still have to be read, in the order of the list. */
     importedRows: (campaignId: string): { id: string; raw: Record<string, unknown> }[] =>
       getDb()
         .all<Pick<StoredListRow, 'id' | 'raw_json'>>(
@@ -205,7 +205,7 @@ export function createListRows({ getDb }: Connection) {
         )
         .map(({ id, raw_json: text }) => ({ id, raw: parsed<Record<string, unknown>>(text) ?? {} })),
 
-    /** Leaves out people of a list who want no e-mails, and notes that the list has been searched for them. */
+    /** Leaves out people of a list who want no e-mails, and notes that the list has been searched for them. Its other columns are deleted. */
     leaveOut(campaignId: string, refused: { id: string; reason: string }[]): void {
       const db = getDb();
       db.transaction(() => {
@@ -218,6 +218,7 @@ export function createListRows({ getDb }: Connection) {
             id,
           );
         }
+        db.run(`UPDATE list_rows SET raw_json = '{}' WHERE campaign_id = ?`, campaignId);
         db.run(
           `UPDATE campaigns SET list_meta_json = json_remove(list_meta_json, '$.unreadHeaders') WHERE id = ?`,
           campaignId,
@@ -267,7 +268,7 @@ export function createListRows({ getDb }: Connection) {
     deleteListCampaign(campaignId: string): void {
       const db = getDb();
       db.transaction(() => {
-        deleteListRows(db, campaignId);
+        forgetListRows(db, campaignId);
         db.run(
           `UPDATE campaigns SET status = 'archived', updated_at = ? WHERE id = ?`,
           isoTime(),

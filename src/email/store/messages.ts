@@ -2,7 +2,7 @@
 // number of changed messages; 0 means that nothing was changed.
 
 import { randomUUID } from 'node:crypto';
-import type { EmailStatus, SentEmailText } from '../../shared/shared.ts';
+import type { EmailCampaign, EmailStatus, SentEmailText } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect } from './prospects.ts';
@@ -139,6 +139,30 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
   }
 
   return {
+    /** The texts of an agent's latest first e-mails, the newest first. */
+    latestTexts: (agentId: string, limit = 200): string[] =>
+      getDb()
+        .all<{ text: string }>(LATEST_TEXTS, agentId, limit)
+        .map(({ text }) => text),
+
+    /** The latest first e-mails of a campaign, the oldest first. Leaves out people who want no more. */
+    latestDrafts: (campaignId: string, limit: number): string[] =>
+      getDb()
+        .all<{ text: string }>(LATEST_DRAFTS, campaignId, limit)
+        .map(({ text }) => text)
+        .reverse(),
+
+    /**
+     * Whether the model may see an earlier e-mail while it writes for a campaign. It must have been written for the
+     * same business, in a campaign that still exists, and to somebody who has not opted out. `key` is the id of the
+     * e-mail or the address of its reader; anything else says nothing about them.
+     */
+    mayQuote({ contextSnapshot }: Pick<EmailCampaign, 'contextSnapshot'>, key: string): boolean {
+      const business = contextSnapshot?.businessName ?? '';
+      const isKnown = key.includes('@') || getDb().get('SELECT 1 FROM messages WHERE id = ?', key);
+      return !isKnown || getDb().get(QUOTABLE, { key, business }) !== undefined;
+    },
+
     /** Returns the new message's id. Throws if another draft of the same step to the same person exists. */
     insertDraft({ sequenceStep = 0, ...draft }: EmailDraftInput): string {
       const id = randomUUID();
@@ -276,6 +300,25 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
 }
 
 const OTHER_DRAFT = 'A newer draft of this email to the same person waits already.';
+
+const LATEST_TEXTS = `
+  SELECT body_text AS text FROM messages
+  WHERE agent_id = ? AND sequence_step = 0 AND deleted_at IS NULL AND body_text <> ''
+  ORDER BY created_at DESC LIMIT ?`;
+
+const WANTS_MAIL = 'NOT EXISTS (SELECT 1 FROM suppression s WHERE s.email = p.email)';
+
+const LATEST_DRAFTS = `
+  SELECT m.body_text AS text FROM messages m JOIN prospects p ON p.id = m.prospect_id
+  WHERE m.campaign_id = ? AND m.sequence_step = 0 AND m.deleted_at IS NULL AND ${WANTS_MAIL}
+  ORDER BY m.created_at DESC, m.rowid DESC LIMIT ?`;
+
+const QUOTABLE = `
+  SELECT 1 FROM messages m JOIN campaigns c ON c.id = m.campaign_id JOIN prospects p ON p.id = m.prospect_id
+  WHERE (m.id = :key OR m.prospect_id IN (SELECT id FROM prospects WHERE email = :key))
+    AND c.deleted_at IS NULL AND ${WANTS_MAIL}
+    AND coalesce(json_extract(c.context_snapshot_json, '$.businessName'), :business) = :business
+  LIMIT 1`;
 
 const INSERT = `
   INSERT INTO messages (id, campaign_id, agent_id, prospect_id, account_id, sequence_step, parent_message_id,

@@ -2,8 +2,9 @@
 // campaign stays hidden until the last one is stored.
 
 import { type Database, inChunks, isoTime } from '../../store/store.ts';
-import { deleteListRows, type NewCampaign } from './campaigns.ts';
+import type { NewCampaign } from './campaigns.ts';
 import type { Connection } from './connection.ts';
+import { forgetListRows } from './forgetting.ts';
 import type { ListRowInput } from './list-rows.ts';
 
 const AT_ONCE = 50;
@@ -43,7 +44,7 @@ export function createNewLists({ getDb }: Connection, { createCampaign, insertLi
       try {
         await addListRows(id, campaign.agentId, rows);
       } catch (error) {
-        deleteListRows(db, id);
+        forgetListRows(db, id);
         throw error;
       }
       setHidden(id, false);
@@ -66,6 +67,6 @@ export function settleInterruptedLists(db: Database): void {
       `SELECT id FROM campaigns WHERE deleted_at IS NOT NULL
          AND EXISTS (SELECT 1 FROM list_rows WHERE campaign_id = campaigns.id AND deleted_at IS NULL)`,
     );
-    for (const { id } of half) deleteListRows(db, id);
+    for (const { id } of half) forgetListRows(db, id);
   });
 }

@@ -4,6 +4,7 @@
 
 import { protectionsThat } from '../../shared/shared.ts';
 import type { Database } from '../../store/store.ts';
+import { forgetDeleted } from './forgetting.ts';
 import { EVENT_TYPES } from './history.ts';
 import {
   markDoubts,
@@ -357,4 +358,5 @@ export function setUpTables(db: Database): void {
     markDoubts(db);
     protectEarlierReplies(db);
   });
+  forgetDeleted(db);
 }

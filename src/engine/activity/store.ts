@@ -1,5 +1,5 @@
-// The file `activity.db`: every published action of the agents, every run, and its log lines. Nothing is ever
-// deleted.
+// The file `activity.db`: every published action of the agents, every run, and its log lines. Actions always
+// count. Of those of deleted agents and campaigns, nobody can read what was said to whom.
 
 import { join } from 'node:path';
 import type { ActivityInput, LogLevel, Ms, RunOutcome } from '../../shared/shared.ts';
@@ -65,6 +65,18 @@ export function openActivityStore(userDataDir?: string, { readOnly = false } = {
     recordRunLog(line: RunLogLine): void {
       getDb().run(RECORD_LINE, complete(line, LINE));
     },
+    forgetAgent(agentId: string): void {
+      const db = getDb();
+      db.transaction(() => {
+        db.run(`${FORGET_ACTIONS}, agent_name = '${DELETED}' WHERE agent_id = ?`, agentId);
+        db.run(`UPDATE agent_runs SET agent_name = '${DELETED}', error = NULL WHERE agent_id = ?`, agentId);
+        db.run('DELETE FROM run_logs WHERE agent_id = ?', agentId);
+      });
+    },
+    forgetEmails(messageIds: string[]): void {
+      const keys = JSON.stringify(messageIds);
+      getDb().run(`${FORGET_ACTIONS} WHERE dedup_key IN (SELECT 'email:' || value FROM json_each(?))`, keys);
+    },
     ...createReads(getDb),
     summary: createSummary(getDb),
   };
@@ -80,6 +92,12 @@ function databaseFile(userDataDir?: string): string {
   if (userDataDir) return join(userDataDir, 'activity.db');
   return process.env.TARVO_ACTIVITY_DB || join(import.meta.dirname, '../../../activity-test.db');
 }
+
+const DELETED = 'Deleted agent';
+
+const FORGET_ACTIONS = `
+  UPDATE activity SET handle = '', recipient = '', recipient_key = '', content = '',
+    subject = '', target_user = '', target_url = '', post_url = ''`;
 
 const OWNER = ['runId', 'agentId', 'agentName', 'platform', 'channel'] as const;
 const START = [...OWNER, 'triggerType', 'startedAt'] as const;

@@ -56,6 +56,13 @@ export function changeLearned<T>(memoryFile: string, change: (learned: Learned) 
   return result;
 }
 
+/** Deletes some of the corrections. */
+export function forgetFeedback(memoryFile: string, isGone: (entry: FeedbackEntry) => boolean): void {
+  changeLearned(memoryFile, (learned) => {
+    learned.feedback = learned.feedback.filter((entry) => !isGone(entry));
+  });
+}
+
 /** Deletes everything, even entries that a current run still has in memory. Throws when it cannot write. */
 export function clearLearning(memoryFile: string): void {
   const clearedAt = new Date().toISOString();

@@ -9,4 +9,12 @@ export {
   getFeedbackContext,
 } from './context.ts';
 export { addEntry, formatForPrompt, getByCategory, type NewEntry } from './entries.ts';
-export { changeLearned, clearLearning, type Learned, loadMemory, newId, saveMemory } from './file.ts';
+export {
+  changeLearned,
+  clearLearning,
+  forgetFeedback,
+  type Learned,
+  loadMemory,
+  newId,
+  saveMemory,
+} from './file.ts';

@@ -42,6 +42,8 @@ export interface FeedbackEntry {
   isUnexplained?: boolean;
   /** Kept as an example of how to write. */
   pinned?: boolean;
+  /** The e-mail that was corrected. It tells for which business it was written, and to whom. */
+  messageId?: string;
   at: Iso;
 }
 

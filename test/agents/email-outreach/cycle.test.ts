@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { ADAPTERS } from '../../../src/agents/email-outreach/sources/sources.ts';
-import type { Agent, IcpProfile } from '../../../src/shared/shared.ts';
+import { changeLearned } from '../../../src/generation/generation.ts';
+import { type Agent, agentContextSnapshot, type IcpProfile } from '../../../src/shared/shared.ts';
 import { mailServers } from '../../doubles/name-servers.ts';
 import { temporaryEmails } from '../../email/store/temporary.ts';
 import { emailAgent, LETTER, ownedBy } from './setup.ts';
@@ -276,6 +277,39 @@ it("knows the openings of its latest e-mails, and the user's instructions for th
     false,
     true,
   ]);
+});
+
+it('shows the model no e-mails of other businesses, of deleted campaigns, or to people who have opted out', async () => {
+  const agent = agentWith({ 'one-practice.org': 'cleo@one-practice.org' });
+  const { emails, agent: profile } = agent;
+  const campaign = (personaName = profile.personaName) => {
+    const contextSnapshot = agentContextSnapshot({ ...profile, personaName });
+    return emails.createCampaign({ agentId: 'a', name: 'C', contextSnapshot });
+  };
+  const own = campaign();
+  const feedback = ['own', 'gym', 'deleted', 'opted-out'].map((name) => {
+    const campaignId =
+      name === 'own' || name === 'opted-out' ? own : campaign(name === 'gym' ? 'Gym' : undefined);
+    const email = `${name}@a.example`;
+    const prospectId = emails.upsertProspect({ email });
+    const bodyText = `Hi there,\n\nOpening for ${name}.\n\nQuestion?`;
+    const messageId = emails.insertDraft({ campaignId, agentId: 'a', prospectId, subject: 'S', bodyText });
+    if (name === 'deleted') emails.deleteCampaign(campaignId);
+    if (name === 'opted-out') emails.addSuppression({ email, reason: 'unsubscribed' });
+    return { id: name, messageId, platform: 'email-outreach', pinned: true, original: `Voice of ${name}` };
+  });
+  changeLearned(agent.work().memoryFile, (learned) => {
+    learned.feedback = feedback.map((entry) => ({
+      ...entry,
+      action: 'approved',
+      context: '',
+      note: '',
+      at: '',
+    }));
+  });
+  await agent.run({ campaignId: own });
+  const [prompt] = agent.prompts('write');
+  expect(prompt.match(/(Opening for|Voice of) [\w-]+/g)).toEqual(['Opening for own', 'Voice of own']);
 });
 
 it('does not take a quotation for an unfilled placeholder, and knows which e-mail to replace', async () => {

@@ -16,6 +16,10 @@ export function campaignsAt(server = NOWHERE) {
   const handlers = campaignRequests(desk.host, {
     db: desk.db,
     stopCampaign: desk.sending.withdrawCampaign,
+    deleteCampaign({ id }) {
+      desk.db.deleteCampaign(id);
+      desk.sending.withdrawCampaign(id);
+    },
     searchNow,
     isPaused: () => false,
     isListBusy: () => false,

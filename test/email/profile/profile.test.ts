@@ -26,6 +26,7 @@ function profileDesk(site: Partial<typeof SITE> = {}, answers: (string | Error)[
   const db = temporaryEmails();
   const worked: { hint?: string; done(): void }[] = [];
   const asked: string[] = [];
+  const forgetAgent = vi.fn();
   const handlers = profileRequests(host, {
     db,
     scrapeSite: async () => ({ ok: true, ...SITE, ...site }),
@@ -44,6 +45,7 @@ function profileDesk(site: Partial<typeof SITE> = {}, answers: (string | Error)[
         }),
     },
     stopAgentScheduler: vi.fn(),
+    forgetAgent,
   });
   return {
     host,
@@ -51,6 +53,7 @@ function profileDesk(site: Partial<typeof SITE> = {}, answers: (string | Error)[
     db,
     worked,
     asked,
+    forgetAgent,
     save: (fields: Partial<ProfileFields> = {}) =>
       handlers['save-outreach-profile']?.({ ...FIELDS, ...fields }, { via: 'app' }),
     analyze: () => handlers['analyze-outreach-profile']?.({ url: 'pots.example' }, { via: 'app' }),
@@ -121,13 +124,14 @@ test('a profile that is rewritten for another business leaves its campaigns with
 });
 
 test('a profile cannot be deleted while campaigns use it', () => {
-  const { save, store, db, remove } = profileDesk();
+  const { save, store, db, remove, forgetAgent } = profileDesk();
   save();
   const [{ id }] = store.loadAgents();
   const campaignId = db.createCampaign({ agentId: id, name: 'Potters', status: 'archived' });
   expect(remove(id)).toMatchObject({ ok: false, campaignCount: 1 });
   db.deleteCampaign(campaignId);
   expect(remove(id)).toEqual({ ok: true });
+  expect(forgetAgent).toHaveBeenCalledWith(id);
   expect(store.loadAgents()).toEqual([]);
   expect(remove(id)).toEqual({ ok: false, error: 'Business Profile not found.' });
 });

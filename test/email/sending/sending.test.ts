@@ -315,7 +315,7 @@ test('e-mails of a campaign that ends while they wait are not sent', async () =>
   await ask('email-send-now', { agentId: 'a', messageId: messageIds[1] });
   db.deleteCampaign(campaignId);
   sending.withdrawCampaign(campaignId);
-  expect(await outcome()).toEqual([expect.stringMatching(/^blocked deleted The campaign of this email /)]);
+  expect(await outcome()).toEqual([expect.stringMatching(/^blocked The campaign of this email /)]);
   expect(await ask('email-send-now', { agentId: 'a', messageId: messageIds[1] })).toMatchObject({
     ok: false,
   });
@@ -436,6 +436,7 @@ test('when a campaign gets another mailbox, first e-mails use it, and follow-ups
   const campaigns = campaignRequests(host, {
     db,
     stopCampaign: () => {},
+    deleteCampaign: () => {},
     searchNow: () => ({ ok: true }),
     isPaused: () => false,
     isListBusy: () => false,

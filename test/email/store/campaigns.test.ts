@@ -1,6 +1,8 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { CampaignSettings } from '../../../src/shared/shared.ts';
-import { at, campaignIn, MAILBOX, temporaryEmails } from './temporary.ts';
+import { at, campaignIn, MAILBOX, temporaryEmails, temporaryFolder } from './temporary.ts';
 
 test('a campaign begins with the default sequence unless it gets another one', () => {
   const store = temporaryEmails();
@@ -68,6 +70,36 @@ test('a deleted campaign is removed with its list, and its sent e-mails still co
   expect([...store.listCampaigns('a'), ...store.campaignOverview('a')]).toEqual([]);
   expect(store.listRowFunnel(campaignId).total).toBe(0);
   expect(store.anyAgentEmailed('bo@pots.example')).not.toBeNull();
+});
+
+test('of a deleted campaign, mailbox and list, the file keeps only whom nobody may write to again', () => {
+  const folder = temporaryFolder();
+  const store = temporaryEmails(folder);
+  const mailbox = store.saveAccount({ ...MAILBOX, secretEnc: 'SECRET password' });
+  const { campaignId, draft, send } = campaignIn(store, 'SECRET name');
+  store.updateCampaign(campaignId, { goal: 'SECRET goal', settings: { offer: 'SECRET offer' } });
+  const about = { name: 'SECRET person', research: { note: 'SECRET note' } };
+  for (const [email, write] of [
+    ['never-reached@a.example', draft] as const,
+    ['reached@a.example', send] as const,
+  ]) {
+    write(email, { prospectId: store.upsertProspect({ ...about, email }), bodyText: 'SECRET text' });
+  }
+  const listed = { rowIndex: 0, contactName: 'SECRET Bo', signals: 'SECRET signal', raw: { Note: 'SECRET' } };
+  store.insertListRows(campaignId, 'a', [{ ...listed, contactEmail: 'never-reached@a.example' }]);
+  const other = campaignIn(store, 'Other');
+  other.draft('shared@a.example', {
+    prospectId: store.upsertProspect({ email: 'shared@a.example', name: 'Cy' }),
+  });
+  draft('shared@a.example');
+
+  store.deleteCampaign(campaignId);
+  store.deleteAccount(mailbox);
+  expect(store.anyAgentEmailed('reached@a.example')).not.toBeNull();
+  expect(store.listQueue('a')).toMatchObject([{ to: { email: 'shared@a.example', name: 'Bo' } }]);
+  store.close();
+  const left = readFileSync(join(folder, 'email-outreach.db'), 'latin1');
+  expect(left.match(/SECRET.{0,20}|never-reached/g)).toBeNull();
 });
 
 test('drafts of a deleted campaign do not count towards limits, and do not block other campaigns', () => {

@@ -196,7 +196,7 @@ test('people in the readable part of a damaged file are still protected', () => 
   const bytes = readFileSync(file);
   writeFileSync(file, bytes.fill('?', (rootpage - 1) * 4096, rootpage * 4096));
 
-  expect(() => store.listCampaigns('a')).toThrow('malformed');
+  expect(store.listCampaigns('a')).toEqual([]);
   expect(store.isSuppressed('no@pots.example')).toMatchObject({ reason: 'unsubscribed' });
   expect(store.anyAgentEmailed('p299@pots.example')).toMatchObject({ subject: 'Pots' });
   expect(told).toHaveBeenCalledOnce();

@@ -270,6 +270,6 @@ test('planned e-mails wait while something prevents sending, and are sent afterw
   expect(due()).toEqual([]);
   store.updateCampaign(campaignId, { status: 'active' });
   expect(due()).toHaveLength(4);
-  store.deleteCampaignsOf('a');
+  store.deleteCampaign(campaignId);
   expect(due()).toEqual([]);
 });

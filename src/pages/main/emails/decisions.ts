@@ -18,10 +18,10 @@ import { decided } from './view.ts';
 const requestOf = ({ agentId, id: messageId }: EmailQueueItem) => ({ agentId, messageId });
 
 function teach(
-  { agentId, to }: EmailQueueItem,
+  { agentId, id: messageId, to }: EmailQueueItem,
   entry: Omit<Parameters<typeof saveDraftFeedback>[1], 'platform'>,
 ): void {
-  saveFeedback(agentId, { context: to.email ?? '', ...entry, platform: 'email-outreach' });
+  saveFeedback(agentId, { context: to.email ?? '', ...entry, messageId, platform: 'email-outreach' });
 }
 
 interface Decision {
