@@ -24,9 +24,9 @@ const MAX_WAIT = 4 * DAY;
 export const isTooOld = (since: Ms, now = Date.now()): boolean => now - since > MAX_WAIT;
 
 /** For the user, on such a text. */
-export function tooOldText(since: Ms, what = 'You sent this'): string {
+export function tooOldText(since: Ms, what = 'You sent this on'): string {
   const day = new Date(since).toLocaleDateString([], { dateStyle: 'long' });
-  return `${what} on ${day}, and it could not leave then. Read it again before it goes out.`;
+  return `${what} ${day}, and it could not leave then. Read it again before it goes out.`;
 }
 
 /** The agent was paused after the user had planned this text, which now waits until the agent is started. */

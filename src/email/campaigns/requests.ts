@@ -25,6 +25,8 @@ export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'is
   stopCampaign(campaignId: string): void;
   /** Also removes what was written to its people. */
   deleteCampaign(campaign: Pick<StoredCampaign, 'id' | 'agent_id'>): void;
+  /** Gives planned e-mails other times if the campaign's new settings ask for them. */
+  keepTimes(): void;
   /** Puts a run that the user asked for into the queue, and returns at once. */
   searchNow(agentId: string, options: RunOptions): IpcResult;
 }
@@ -32,7 +34,7 @@ export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'is
 const MAX_AT_ONCE = 5;
 
 export function campaignRequests(host: Host, services: CampaignServices): Handlers {
-  const { db, stopCampaign, deleteCampaign, searchNow } = services;
+  const { db, stopCampaign, deleteCampaign, keepTimes, searchNow } = services;
   const profileOf = (agentId: string) => {
     const agent = findAgent(host.store, agentId);
     return agent?.platform === 'email-outreach' ? agent : undefined;
@@ -63,6 +65,7 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
         if (input.settings?.emailAccountId) db.moveUnsent(id, input.settings.emailAccountId);
       });
       if (campaign.status && campaign.status !== 'active') stopCampaign(id);
+      keepTimes();
     }
     host.trackEvent(stored ? 'outreach_campaign_updated' : 'outreach_campaign_created', {
       agent_id: agentId,

@@ -5,10 +5,6 @@ import { type EmailAccount, type Ms, todayKey } from '../../shared/shared.ts';
 import type { EmailStore } from '../store/store.ts';
 import { effectiveCap } from './caps.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
-import { isWorkingDay } from './send-time.ts';
-
-/** Nothing is planned further ahead than this. */
-const MAX_DAYS = 365;
 
 type Mailbox = Pick<EmailAccount, 'id' | 'daily_cap' | 'warmup_started_at'>;
 
@@ -50,27 +46,6 @@ export function createDailyRoom(
     /** How many e-mails without a planned time can still be sent today. */
     unplannedToday: (account: Mailbox): number =>
       remainingToday(account) - (planned().get(placeOf(account.id, Date.now())) ?? 0),
-
-    /**
-     * Finds times for several e-mails at once: each gets the first working day from `time` on that has room,
-     * at the same hour. `moved` are the ids of those that have a time already.
-     */
-    spread(moved?: ReadonlySet<string>) {
-      const counts = planned(moved);
-      return (account: Mailbox, time: Ms, zone: string | null): Ms => {
-        const day = new Date(time);
-        const isFull = () => {
-          if (!isWorkingDay(day.getTime(), zone)) return true;
-          const isToday = todayKey(day.getTime()) === todayKey();
-          const max = isToday ? remainingToday(account) : effectiveCap(account, day.getTime());
-          return (counts.get(placeOf(account.id, day.getTime())) ?? 0) >= max;
-        };
-        for (let days = 0; days < MAX_DAYS && isFull(); days++) day.setDate(day.getDate() + 1);
-        const place = placeOf(account.id, day.getTime());
-        counts.set(place, (counts.get(place) ?? 0) + 1);
-        return day.getTime();
-      };
-    },
   };
 }
 

@@ -8,6 +8,7 @@ import { type Host, isoTime } from '../../store/store.ts';
 import { MAX_SYNC_AGE_MS } from '../inbox/eligibility.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
+import type { ComingTimes } from './coming-times.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import type { FindBlock } from './send-block.ts';
 import { type EmailSendQueue, waitsSince } from './send-queue.ts';
@@ -18,13 +19,14 @@ export interface DueEmailServices {
   sender: Pick<Sender, 'noteSent'>;
   queue: EmailSendQueue;
   mailboxes: MailboxChoice;
+  times: Pick<ComingTimes, 'keepUp'>;
   inbox: Pick<Inbox, 'checkSend'>;
   /** The reasons that hold e-mails back, read once for each check. */
   findBlocksNow(): FindBlock;
 }
 
 export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
-  const { db, sender, queue, mailboxes, inbox, findBlocksNow } = services;
+  const { db, sender, queue, mailboxes, times, inbox, findBlocksNow } = services;
 
   function reasonToWait(message: AddressedEmail, findBlock: FindBlock): string | undefined {
     const reason = message.scheduled_at ? findBlock(message)?.reason : undefined;
@@ -50,6 +52,7 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
     at: '*/30 * * * * *',
     run() {
       sender.noteSent();
+      times.keepUp();
       const findBlock = findBlocksNow();
       let isAdded = false;
       const old: AddressedEmail[] = [];

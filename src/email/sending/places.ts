@@ -178,8 +178,15 @@ export const COUNTRY_ZONES = table({
 });
 
 /** The name that `Intl` uses for a zone: "Asia/Calcutta" for "Asia/Kolkata". */
-export const canonicalZone = (timeZone: string): string =>
-  new Intl.DateTimeFormat('en', { timeZone }).resolvedOptions().timeZone;
+export function canonicalZone(timeZone: string): string {
+  const known = canonical.get(timeZone);
+  if (known) return known;
+  const name = new Intl.DateTimeFormat('en', { timeZone }).resolvedOptions().timeZone;
+  canonical.set(timeZone, name);
+  return name;
+}
+
+const canonical = new Map<string, string>();
 
 const codes = new Map<string, ReadonlyMap<string, string>>();
 const zonesOf = new Map<string, string[] | undefined>();

@@ -1,17 +1,11 @@
 // Requests to send e-mails now or later, and to cancel them.
 
-import {
-  type AnswerOf,
-  type Handlers,
-  MINUTE,
-  type Ms,
-  orRefusal,
-  type PlannedEmail,
-} from '../../shared/shared.ts';
+import { type AnswerOf, type Handlers, MINUTE, orRefusal, type PlannedEmail } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { CONNECT_INBOX } from '../inbox/eligibility.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 import { capReached } from './caps.ts';
+import type { ComingTimes } from './coming-times.ts';
 import type { DailyRoom } from './daily-room.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { ownedEmailMessage } from './owned-email.ts';
@@ -28,12 +22,13 @@ export interface SendingRequestServices {
   db: EmailStore;
   queue: EmailSendQueue;
   mailboxes: MailboxChoice;
-  room: Pick<DailyRoom, 'spread' | 'remainingToday'>;
+  room: Pick<DailyRoom, 'remainingToday'>;
+  times: Pick<ComingTimes, 'giveOut'>;
   findBlock: FindBlock;
 }
 
 export function sendingRequests(host: Host, services: SendingRequestServices): Handlers {
-  const { db, queue, mailboxes, room, findBlock } = services;
+  const { db, queue, mailboxes, room, times, findBlock } = services;
   const owned = (agentId: string, messageId: string) => ownedEmailMessage(db, agentId, messageId);
   const isScheduled = ({ status, scheduled_at: at }: AddressedEmail) => status === 'approved' && Boolean(at);
   const tellOfChange = (agentId: string, messageId: string) => {
@@ -79,9 +74,8 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
 
   /** Plans approved e-mails, each at a good hour for its recipient. */
   function planAll(agentId: string, ids: string[]): AnswerOf<'email-schedule-all'> {
-    const now = Date.now();
-    const nextDayWithRoom = room.spread();
-    const times: Ms[] = [];
+    const planned = new Set<string>();
+    const tomorrow = isoTime(new Date().setHours(24, 0, 0, 0));
     let refusal: string | undefined;
     db.getDb().transaction(() => {
       for (const id of ids) {
@@ -92,20 +86,21 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
           refusal ??= reason;
           continue;
         }
-        const settings = db.getCampaign(message.campaign_id)?.settings ?? {};
-        const { whenMs, zone } = defaultSendTime(message.location, now, settings);
-        const account = mailboxes.resolveSendingAccount(message);
-        const time = account ? nextDayWithRoom(account, whenMs, zone) : whenMs;
         queue.withdraw(id);
-        db.setSchedule(id, isoTime(time));
-        times.push(time);
+        db.setSchedule(id, tomorrow, true);
+        planned.add(id);
       }
     });
-    if (times.length === 0 && refusal) return { ok: false, error: refusal };
+    if (planned.size === 0 && refusal) return { ok: false, error: refusal };
+    times.giveOut(planned);
+    const last = db
+      .listScheduled(agentId)
+      .filter(({ id }) => planned.has(id))
+      .at(-1);
     host.emit('outreach-email-updated', { agentId });
     host.emit('calendar-updated', {});
     host.trackEvent('email_scheduled', { agent_id: agentId });
-    return { ok: true, scheduled: times.length, lastAt: times.length > 0 ? Math.max(...times) : null };
+    return { ok: true, scheduled: planned.size, lastAt: last ? Date.parse(last.scheduled_at) : null };
   }
 
   return {

@@ -17,11 +17,11 @@ import {
 import { type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
 import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
-import type { DailyRoom } from './daily-room.ts';
+import type { ComingTimes } from './coming-times.ts';
 import type { EmailSendResult } from './delivery.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import type { FindBlock, SendBlock } from './send-block.ts';
-import { sameHourLater, whyNotYet, zoneFor } from './send-time.ts';
+import { dayIn, zoneFor } from './send-time.ts';
 import type { Sender } from './sender.ts';
 
 export interface Waiting {
@@ -36,7 +36,7 @@ export interface EmailQueueServices {
   sender: Pick<Sender, 'sendOne'>;
   mailboxes: MailboxChoice;
   findBlock: FindBlock;
-  room: Pick<DailyRoom, 'spread'>;
+  times: Pick<ComingTimes, 'giveOut'>;
 }
 
 export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
@@ -50,7 +50,7 @@ const MAILBOX_REST = 15 * MINUTE;
 const LONGEST_PAUSE_MS = 90_000;
 
 export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
-  const { db, sender, mailboxes, findBlock, room } = services;
+  const { db, sender, mailboxes, findBlock, times } = services;
   const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
   let isDraining = false;
   /** When the next e-mail may be sent. Also applies if the queue was empty in between. */
@@ -109,6 +109,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       returnToUser([message]);
       return 0;
     }
+    // It got another time after it was added.
+    if (message.scheduled_at && Date.parse(message.scheduled_at) > Date.now()) return 0;
     // A delayed e-mail waits for the day of its reader. The planned time and the button "Send" come back to it.
     if (!entry.isAsked && hourToWaitFor(message)) return 0;
     // The mailbox is pausing. The planned e-mail is put into the queue again after that.
@@ -149,7 +151,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       account ? queue.withdraw(({ messageId }) => accountOf(messageId)?.id === account.id) : [];
     if (result.capReached) {
       const kept = [entry, ...ofAccount()];
-      postpone(kept.map(({ messageId }) => messageId));
+      times.giveOut(new Set(kept.map(({ messageId }) => messageId)));
       giveBack(kept, error);
       return;
     }
@@ -210,29 +212,21 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     return message && mailboxes.resolveSendingAccount(message);
   };
 
-  /** Why an e-mail that could not leave in time does not leave now either; undefined when it may. */
-  function hourToWaitFor(message: AddressedEmail): string | undefined {
-    if (message.scheduled_at === null) {
-      return mayLeaveLate(waitsSince(message)) ? undefined : 'It leaves in the morning.';
-    }
-    if (Date.now() - waitsSince(message) < DELAYED) return undefined;
-    return whyNotYet(zoneFor(message.location, db.getCampaign(message.campaign_id)?.settings));
-  }
+  const dayOfReader = ({ location, campaign_id }: AddressedEmail) =>
+    dayIn(zoneFor(location, db.getCampaign(campaign_id)?.settings));
 
-  /** Moves planned e-mails to the same hour on days that have room for them. */
-  function postpone(messageIds: string[]): void {
-    const nextDayWithRoom = room.spread(new Set(messageIds));
-    db.getDb().transaction(() => {
-      for (const messageId of messageIds) {
-        const message = db.getMessage(messageId);
-        if (message?.status !== 'approved' || !message.scheduled_at) continue;
-        const zone = zoneFor(message.location, db.getCampaign(message.campaign_id)?.settings);
-        const account = mailboxes.resolveSendingAccount(message);
-        const time = sameHourLater(Date.parse(message.scheduled_at), zone);
-        db.setSchedule(messageId, isoTime(account ? nextDayWithRoom(account, time, zone) : time));
-      }
-    });
-    host.emit('calendar-updated', {});
+  /**
+   * Why an e-mail that could not leave in time does not leave now either; undefined when it may. A planned one
+   * does not wait for the same hour of the next day, since this computer may always be off then.
+   */
+  function hourToWaitFor(message: AddressedEmail): string | undefined {
+    const since = waitsSince(message);
+    if (!message.scheduled_at) return mayLeaveLate(since) ? undefined : 'It leaves in the morning.';
+    if (Date.now() - since < DELAYED) return undefined;
+    const { isNow, hours } = dayOfReader(message);
+    return isNow
+      ? undefined
+      : `It could not leave at that time. It leaves as soon as this computer is on by day where they are: on working days there, ${hours}.`;
   }
 
   /** E-mails that could not leave for days go back to the user, who decides about them again. */
@@ -240,7 +234,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     db.getDb().transaction(() => {
       for (const message of old) {
         const what = message.scheduled_at ? 'This was planned for' : 'You sent this on';
-        db.returnToUser(message.id, tooOldText(waitsSince(message), what));
+        const { isNow, hours } = dayOfReader(message);
+        const night = isNow ? '' : ` Where they are, it is day ${hours}.`;
+        db.returnToUser(message.id, tooOldText(waitsSince(message), what) + night);
       }
     });
     for (const agentId of new Set(old.map(({ agent_id }) => agent_id))) {

@@ -1,7 +1,7 @@
 // Suggests a good time for an e-mail: the morning of the next working day, in the recipient's time zone if
 // that is known, and otherwise in the user's.
 
-import { type CampaignSettings, DAY, MINUTE } from '../../shared/shared.ts';
+import { type CampaignSettings, MINUTE } from '../../shared/shared.ts';
 import {
   CITY_ZONES,
   COUNTRY_CODES,
@@ -104,18 +104,23 @@ const normalize = (location: string | null | undefined) =>
     .replace(/\s+/g, ' ')
     .trim();
 
+/** Kept, since it takes long to make one, and a list has thousands of people. */
+const clocks = new Map<string, Intl.DateTimeFormat>();
+
+function clockIn(zone: string): Intl.DateTimeFormat {
+  const known = clocks.get(zone);
+  if (known) return known;
+  const numeric = 'numeric';
+  const date = { year: numeric, month: numeric, day: numeric } as const;
+  const time = { hour: numeric, minute: numeric, second: numeric, hourCycle: 'h23' } as const;
+  const made = new Intl.DateTimeFormat('en-US', { timeZone: zone, ...date, ...time });
+  clocks.set(zone, made);
+  return made;
+}
+
 /** The offset of a time zone from UTC at a given instant. */
 function zoneOffsetMinutes(zone: string, instant: number): number {
-  const parts = new Intl.DateTimeFormat('en-US', {
-    timeZone: zone,
-    hourCycle: 'h23',
-    year: 'numeric',
-    month: 'numeric',
-    day: 'numeric',
-    hour: 'numeric',
-    minute: 'numeric',
-    second: 'numeric',
-  }).formatToParts(instant);
+  const parts = clockIn(zone).formatToParts(instant);
   const part = (name: string) => Number(parts.find(({ type }) => type === name)?.value);
   const wall = Date.UTC(
     part('year'),
@@ -136,13 +141,41 @@ export function zonedWallTimeToUtcMs(zone: string, { year, month, day }: Wall, h
   return before(before(asUtc));
 }
 
-/** The planned hour on the next working day. Also right when the clocks change before it. */
-export function sameHourLater(planned: number, zone: string | null, now = Date.now()): number {
-  const first = Math.max(1, Math.floor((now - planned) / DAY));
-  for (let days = first; ; days++) {
-    const time = daysLater(planned, zone, days);
-    if (time > now && isWorkingDay(time, zone)) return time;
-  }
+/** What a clock shows. */
+export interface Clock {
+  hour: number;
+  minute: number;
+}
+
+export function clockOf(instant: number, zone: string | null): Clock {
+  const time = zone ? new Date(instant + zoneOffsetMinutes(zone, instant) * MINUTE) : new Date(instant);
+  return zone
+    ? { hour: time.getUTCHours(), minute: time.getUTCMinutes() }
+    : { hour: time.getHours(), minute: time.getMinutes() };
+}
+
+/** When clocks in the zone show this time on a day of the user, which begins at `midnight`. */
+export function timeOn(midnight: number, zone: string | null, { hour, minute }: Clock): number {
+  if (!zone) return new Date(midnight).setHours(hour, minute);
+  const day = wallOf(midnight, zone);
+  const time = zonedWallTimeToUtcMs(zone, day, hour, minute);
+  return time < midnight ? zonedWallTimeToUtcMs(zone, { ...day, day: day.day + 1 }, hour, minute) : time;
+}
+
+/** The campaign's first day must have begun both for the user and for the recipient. */
+export function notBefore(settings: SendTimeOptions | null | undefined, zone: string | null): number {
+  const first = dateOf(settings?.startDate);
+  if (!first) return 0;
+  const midnight = new Date(first.year, first.month - 1, first.day).getTime();
+  return zone ? Math.max(midnight, zonedWallTimeToUtcMs(zone, first, 0, 0)) : midnight;
+}
+
+/** Two hours after the campaign's window opens, as long as it is still open then. */
+export function goodHour(settings: SendTimeOptions | null | undefined): Clock {
+  const start = readClock(settings?.sendWindowStart) ?? { hour: 9, minute: 0 };
+  const end = readClock(settings?.sendWindowEnd) ?? { hour: 16, minute: 0 };
+  const hour = Math.min(start.hour + 2, Math.max(start.hour, end.hour - 1));
+  return { hour, minute: start.minute };
 }
 
 /** The recipient's time zone; null when it is not known, or the user wants their own. */
@@ -151,19 +184,17 @@ export const zoneFor = (
   settings: SendTimeOptions | null | undefined,
 ): string | null => (settings?.recipientTimezone === false ? null : inferZone(location));
 
-/**
- * Why an e-mail that missed its hour does not leave now; undefined when it is day where it is read. It does
- * not wait for the same hour of the next day: this computer may always be off then.
- */
-export function whyNotYet(zone: string | null, now = Date.now()): string | undefined {
+/** Whether it is a working day's daytime in the zone, and when that begins and ends on the user's clock. */
+export function dayIn(zone: string | null, now = Date.now()): { isNow: boolean; hours: string } {
   const at = (hour: number) => {
     if (!zone) return new Date(now).setHours(hour, 0, 0, 0);
     return zonedWallTimeToUtcMs(zone, wallOf(now, zone), hour, 0);
   };
   const [begin, end] = [at(MORNING), at(EVENING)];
-  if (now >= begin && now < end && isWorkingDay(now, zone)) return undefined;
-  const hours = `from ${hourText(begin)} to ${hourText(end)} your time`;
-  return `It could not leave at that time. It leaves as soon as this computer is on by day where they are: on working days there, ${hours}.`;
+  return {
+    isNow: now >= begin && now < end && isWorkingDay(now, zone),
+    hours: `from ${hourText(begin)} to ${hourText(end)} your time`,
+  };
 }
 
 const MORNING = 8;
@@ -201,10 +232,7 @@ export function defaultSendTime(
   now: number = Date.now(),
   options: SendTimeOptions = {},
 ): SendTimeSuggestion {
-  const start = readClock(options.sendWindowStart) ?? { hour: 9, minute: 0 };
-  const end = readClock(options.sendWindowEnd) ?? { hour: 16, minute: 0 };
-  const hour = Math.min(start.hour + 2, Math.max(start.hour, end.hour - 1));
-  const { minute } = start;
+  const { hour, minute } = goodHour(options);
   const earliest = dateOf(options.startDate);
   const followsRecipient = options.recipientTimezone !== false;
   const zone = zoneFor(location, options);
@@ -232,7 +260,7 @@ export function defaultSendTime(
   return { whenMs, zone, basis: 'prospect', localLabel };
 }
 
-function readClock(text: string | undefined) {
+function readClock(text: string | undefined): Clock | undefined {
   const [, hour, minute] = /^(\d{1,2}):(\d{2})$/.exec(text ?? '') ?? [];
   return hour ? { hour: Math.min(Number(hour), 23), minute: Number(minute) } : undefined;
 }

@@ -4,6 +4,7 @@ import type { Host } from '../../store/store.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore } from '../store/store.ts';
+import { createComingTimes } from './coming-times.ts';
 import { createDailyRoom } from './daily-room.ts';
 import { dueEmails } from './due-emails.ts';
 import { createMailTransports } from './mail-transports.ts';
@@ -43,6 +44,7 @@ export function createSending(host: Host, options: SendingOptions) {
   const transports = createMailTransports(options);
   const check = createMailboxCheck({ db, transports });
   const room = createDailyRoom(db, mailboxes, reasonsToWait);
+  const times = createComingTimes(host, { db, mailboxes });
   const sender = createSender({
     ...options,
     mailboxes,
@@ -51,10 +53,10 @@ export function createSending(host: Host, options: SendingOptions) {
     check,
     findBlock: (message) => queue.findBlock(message),
   });
-  const queue = createEmailSendQueue(host, { db, sender, mailboxes, findBlock, room });
+  const queue = createEmailSendQueue(host, { db, sender, mailboxes, findBlock, times });
   return {
-    handlers: sendingRequests(host, { db, queue, mailboxes, room, findBlock }),
-    jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, findBlocksNow })],
+    handlers: sendingRequests(host, { db, queue, mailboxes, room, times, findBlock }),
+    jobs: [dueEmails(host, { db, sender, queue, mailboxes, times, inbox, findBlocksNow })],
     /** An e-mail is being sent, or the pause after it is running. */
     isSending: queue.isSending,
     tellSends: queue.tellSends,
@@ -65,6 +67,8 @@ export function createSending(host: Host, options: SendingOptions) {
     /** The mailbox from which an e-mail would be sent now. */
     mailboxOf: mailboxes.resolveSendingAccount,
     reasonsToWait,
+    /** Call this when something has changed on which the times of planned e-mails depend. */
+    keepTimes: times.keepUp,
     /** Planned e-mails, each with the reason that would hold it back now. */
     listScheduled(agentId: string) {
       const reasonOf = findBlocksNow();

@@ -147,6 +147,9 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       );
     },
 
+    /** Changes whenever planned e-mails may need other times. */
+    sendingConditions: () => getDb().all(CONDITIONS),
+
     activeOrganicCampaigns: (agentId: string) =>
       getDb().all<CampaignRow>(ACTIVE_ORGANIC, agentId).map(complete),
 
@@ -292,6 +295,11 @@ const CHANGED = `
   allow_recontact = coalesce(:allowRecontact, allow_recontact),
   completed_at = CASE :status WHEN 'archived' THEN :now ELSE completed_at END,
   updated_at = :now`;
+
+const CONDITIONS = `
+  SELECT id, status, settings_json, NULL AS warmup_started_at FROM campaigns WHERE deleted_at IS NULL
+  UNION ALL
+  SELECT id, from_email, daily_cap, warmup_started_at FROM email_accounts WHERE deleted_at IS NULL`;
 
 const ACTIVE_ORGANIC = `
   SELECT * FROM campaigns

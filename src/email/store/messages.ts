@@ -54,6 +54,11 @@ export interface EmailMessage {
    * decides about it again.
    */
   missed_at: string | null;
+  /**
+   * The planned time that the application has chosen, and may change. If it differs from `scheduled_at`, the
+   * user has chosen that one.
+   */
+  given_at: string | null;
   /** What this step of the sequence was about when the e-mail was drafted. */
   step_hint: string | null;
 }
@@ -125,9 +130,10 @@ export type ScheduledEmail = Pick<
   | 'location'
 > & { scheduled_at: string };
 
-type PlannedEmail = Pick<EmailMessage, 'id' | 'agent_id' | 'campaign_id' | 'account_id'> & {
-  scheduled_at: string;
-};
+export type PlannedEmailRow = Pick<
+  AddressedEmail,
+  'id' | 'agent_id' | 'campaign_id' | 'account_id' | 'sequence_step' | 'stopped_at' | 'given_at' | 'location'
+> & { scheduled_at: string };
 
 export function createMessages({ getDb }: Connection, { recordReplyDecision }: Protection) {
   function change(sql: string, values: Record<string, unknown>): number {
@@ -187,16 +193,16 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
     setStatus: (id: string, status: EmailStatus, details: StatusDetails = {}) =>
       change(SET_STATUS, { id, status, ...details }),
 
-    /** Null puts the draft back into review. */
-    setSchedule: (id: string, scheduledAt: string | null) =>
+    /** Null puts the draft back into review. `isGiven`: the application has chosen the time. */
+    setSchedule: (id: string, scheduledAt: string | null, isGiven = false) =>
       change(
         scheduledAt
           ? `UPDATE messages SET scheduled_at = :scheduledAt, status = 'approved', error = NULL, stopped_at = NULL, asked_at = NULL,
-               missed_at = NULL, updated_at = :now
+               missed_at = NULL, given_at = CASE WHEN :isGiven THEN :scheduledAt END, updated_at = :now
              WHERE id = :id`
           : `UPDATE messages SET scheduled_at = NULL, status = 'pending_review', error = NULL, updated_at = :now
              WHERE id = :id`,
-        { id, scheduledAt },
+        scheduledAt ? { id, scheduledAt, isGiven } : { id },
       ),
 
     /**
@@ -250,14 +256,14 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
       change('UPDATE messages SET scheduled_at = NULL, updated_at = :now WHERE id = :id', { id }),
 
     /**
-     * E-mails that are due, the longest overdue first. Held-back ones are included again once nothing
+     * E-mails that are due, follow-ups and the longest overdue ones first. Held-back ones are included again once nothing
      * prevents them. Those that were tried before come last, since one of them may be the reason why its
      * mailbox had to pause.
      */
     dueScheduled: (now: string) => getDb().all<{ id: string; agent_id: string }>(DUE, { now }),
 
-    /** The planned e-mails of all agents, with the data that determines their mailbox. */
-    plannedEmails: () => getDb().all<PlannedEmail>(PLANNED),
+    /** The planned e-mails of all agents, with all that their times depend on. The oldest ones come first. */
+    plannedEmails: () => getDb().all<PlannedEmailRow>(PLANNED),
 
     /** The earliest first. */
     listScheduled: (agentId: string) => getDb().all<ScheduledEmail>(SCHEDULED, agentId),
@@ -364,7 +370,7 @@ const DUE = `
   JOIN prospects p ON p.id = m.prospect_id
   WHERE m.status = 'approved' AND m.scheduled_at <= :now AND m.archived_at IS NULL AND m.deleted_at IS NULL
     AND NOT ${NO_SENDING}
-  ORDER BY m.message_id_header IS NOT NULL, m.scheduled_at`;
+  ORDER BY m.message_id_header IS NOT NULL, m.sequence_step = 0, m.scheduled_at`;
 
 const ASKED = `
   SELECT m.id, m.agent_id FROM messages m JOIN campaigns c ON c.id = m.campaign_id AND c.deleted_at IS NULL
@@ -377,8 +383,11 @@ const MISSED = `
   WHERE agent_id = :agentId AND campaign_id = :campaignId AND ${IS_MISSED} ORDER BY missed_at, created_at`;
 
 const PLANNED = `
-  SELECT id, agent_id, campaign_id, account_id, scheduled_at FROM messages
-  WHERE scheduled_at IS NOT NULL AND status = 'approved' AND archived_at IS NULL AND deleted_at IS NULL`;
+  SELECT m.id, m.agent_id, m.campaign_id, m.account_id, m.sequence_step, m.stopped_at, m.scheduled_at, m.given_at,
+    p.location
+  FROM messages m JOIN prospects p ON p.id = m.prospect_id
+  WHERE m.scheduled_at IS NOT NULL AND m.status = 'approved' AND m.archived_at IS NULL AND m.deleted_at IS NULL
+  ORDER BY m.created_at, m.rowid`;
 
 const SCHEDULED = `
   SELECT m.id, m.agent_id, m.campaign_id, m.parent_message_id, m.subject, m.body_text, m.error, m.stopped_at, m.scheduled_at,

@@ -8,6 +8,7 @@ import { forgetDeleted } from './forgetting.ts';
 import { EVENT_TYPES } from './history.ts';
 import {
   markDoubts,
+  markGivenTimes,
   markStopped,
   protectEarlierReplies,
   rebuildAccounts,
@@ -339,6 +340,7 @@ export function setUpTables(db: Database): void {
     if (db.addColumn('messages', 'sent_to', 'TEXT COLLATE NOCASE')) recordRecipients(db);
     if (db.addColumn('messages', 'sent_from', 'TEXT COLLATE NOCASE')) recordSenders(db);
     db.addColumn('messages', 'stopped_at', 'TEXT');
+    if (db.addColumn('messages', 'given_at', 'TEXT')) markGivenTimes(db);
     db.addColumn('messages', 'asked_at', 'TEXT');
     db.addColumn('messages', 'asked_alone', 'INTEGER NOT NULL DEFAULT 0');
     db.addColumn('email_reply_protection', 'in_doubt', 'INTEGER NOT NULL DEFAULT 0');

@@ -37,6 +37,7 @@ export type {
   AddressedEmail,
   EmailDraftInput,
   EmailMessage,
+  PlannedEmailRow,
   ScheduledEmail,
   StatusDetails,
 } from './messages.ts';

@@ -75,6 +75,17 @@ export function markStopped(db: Database): void {
 }
 
 /**
+ * Earlier versions did not store who had chosen a planned time. Nobody chooses the same minute for many
+ * e-mails one by one.
+ */
+export function markGivenTimes(db: Database): void {
+  db.exec(`UPDATE messages SET given_at = scheduled_at
+    WHERE status = 'approved' AND (campaign_id, scheduled_at) IN (
+      SELECT campaign_id, scheduled_at FROM messages WHERE status = 'approved' AND scheduled_at IS NOT NULL
+      GROUP BY campaign_id, scheduled_at HAVING count(*) > 2)`);
+}
+
+/**
  * Earlier versions knew the web site of a business on Google Maps by its English label, and ruled out all
  * businesses whose label was in another language. What they write still lacks `any_language`.
  */

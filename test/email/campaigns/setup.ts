@@ -20,6 +20,7 @@ export function campaignsAt(server = NOWHERE) {
       desk.db.deleteCampaign(id);
       desk.sending.withdrawCampaign(id);
     },
+    keepTimes: desk.sending.keepTimes,
     searchNow,
     isPaused: () => false,
     isListBusy: () => false,

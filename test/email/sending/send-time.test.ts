@@ -1,10 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import {
-  defaultSendTime,
-  inferZone,
-  sameHourLater,
-  zonedWallTimeToUtcMs,
-} from '../../../src/email/sending/send-time.ts';
+import { defaultSendTime, inferZone, zonedWallTimeToUtcMs } from '../../../src/email/sending/send-time.ts';
 
 test.each([
   ['San Francisco, CA', 'America/Los_Angeles'],
@@ -74,11 +69,6 @@ test('the next working morning of the recipient is suggested, also when the cloc
       localLabel: '11:00 AM Mon for them (America/New York)',
     });
   }
-});
-
-test('an e-mail delayed on a Friday or later is sent on Monday', () => {
-  const later = (day: number) => sameHourLater(inNewYork(day, 11), 'America/New_York', inNewYork(day, 12));
-  expect([later(5), later(6), later(7)]).toEqual([inNewYork(6, 11), inNewYork(9, 11), inNewYork(9, 11)]);
 });
 
 test.each([

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { campaignRequests } from '../../../src/email/campaigns/requests.ts';
 import { type ContextSnapshot, DAY } from '../../../src/shared/shared.ts';
 import { isoTime } from '../../../src/store/store.ts';
+import { campaignsAt } from '../campaigns/setup.ts';
 import { at, MAILBOX } from '../store/temporary.ts';
 import { agent, mailServer, senderAt } from './setup.ts';
 
@@ -437,6 +438,7 @@ test('when a campaign gets another mailbox, first e-mails use it, and follow-ups
     db,
     stopCampaign: () => {},
     deleteCampaign: () => {},
+    keepTimes: () => {},
     searchNow: () => ({ ok: true }),
     isPaused: () => false,
     isListBusy: () => false,
@@ -527,6 +529,28 @@ test('a planned e-mail delayed by the daily limit keeps its time of day', async 
     status: 'approved',
     scheduled_at: '2026-03-03T09:59:00.000Z',
   });
+});
+
+test('planned e-mails follow the settings of their campaign, except where the user has chosen the time', async () => {
+  const { mailbox, draft, ask, campaigns, db, sending, campaignId } = campaignsAt(server());
+  mailbox();
+  at('2026-03-02T09:00:00');
+  const ids = ['ours', 'chosen', 'dragged'].map((name) => draft(person(name)).id);
+  const [ours, chosen, dragged] = ids;
+  await ask('email-approve', { agentId: 'a', messageIds: [ours, dragged] });
+  await ask('email-schedule-all', { agentId: 'a' });
+  const byHand = Date.parse('2026-03-03T17:45:00');
+  await ask('email-schedule-send', { agentId: 'a', messageId: chosen, whenMs: byHand });
+  await ask('email-reschedule', { agentId: 'a', messageId: dragged, whenMs: byHand });
+  const times = () => ids.map((id) => Date.parse(db.getMessage(id)?.scheduled_at ?? ''));
+  expect(times()).toEqual([Date.parse('2026-03-03T11:00:00'), byHand, byHand]);
+  // On the day itself, when the first one is just waiting for its turn.
+  at('2026-03-03T11:00:10');
+  const settings = { startDate: '2026-03-11', sendWindowStart: '14:00', sendWindowEnd: '16:00' };
+  await campaigns('email-save-campaign', { agentId: 'a', campaign: { id: campaignId, settings } });
+  expect(times()).toEqual([Date.parse('2026-03-11T15:00:00'), byHand, byHand]);
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
 });
 
 const LONG_AGO = '2026-08-03T11:00:00';

@@ -51,6 +51,22 @@ test('a new file accepts a mailbox without server and password', () => {
   expect(store.getAccount(id)).toMatchObject({ smtp_host: null, secret_enc: null });
 });
 
+test('times that an earlier version gave to a whole list may still be changed, single ones not', () => {
+  const folder = temporaryFolder();
+  const earlier = temporaryEmails(folder);
+  const { draft } = campaignIn(earlier);
+  const [nine, ten] = ['2099-01-05T09:00:00.000Z', '2099-01-05T10:00:00.000Z'];
+  const ids = [nine, nine, ten, nine].map((time, index) => {
+    const { id } = draft(`bo${index}@pots.example`);
+    earlier.setSchedule(id, time);
+    return id;
+  });
+  earlier.getDb().exec('ALTER TABLE messages DROP COLUMN given_at');
+  earlier.close();
+  const store = temporaryEmails(folder);
+  expect(ids.map((id) => store.getMessage(id)?.given_at)).toEqual([nine, nine, null, nine]);
+});
+
 // The user can go back to an earlier version, and forward again. By then the file has all columns.
 test.each([
   ['an earlier version', true],
