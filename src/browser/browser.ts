@@ -31,7 +31,6 @@ export {
   type LoginPlatform,
   loginPlatform,
   type PlatformLogin,
-  type SiteAccount,
   sessionOf,
 } from './logins.ts';
 export { type NavAbortStreak, navAbortStreak } from './nav-abort-streak.ts';

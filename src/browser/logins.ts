@@ -1,7 +1,7 @@
 // Finds out whether the user is logged in on a platform, and stores that on every agent that works there.
 
 import type { Page } from 'puppeteer-core';
-import { type Agent, type PlatformKey, platformChannel } from '../shared/shared.ts';
+import { type Agent, type PlatformKey, platformChannel, type SiteAccount } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { withCdpTimeout } from './bounded.ts';
 
@@ -29,13 +29,6 @@ export interface PlatformLogin {
    * Whether the name in the agent's settings means this account. For sites that write names in several ways.
    */
   isAccount?(account: SiteAccount, own: string): boolean;
-}
-
-export interface SiteAccount {
-  /** The name as the site writes it, without "@" or the like before it. */
-  name: string;
-  /** An id that stays the same when the name changes, if the page shows one. */
-  id?: string;
 }
 
 export type PlatformLogins = Record<LoginPlatform, PlatformLogin>;

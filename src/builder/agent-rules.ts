@@ -179,7 +179,13 @@ const hasOwnTerms = ({ instagramDiscoveryTerms }: Pick<Agent, 'instagramDiscover
   normalizeInstagramDiscoveryTerms(instagramDiscoveryTerms).length > 0;
 
 /** Facts about one site's login, which say nothing about another site. */
-const OF_A_LOGIN = ['loggedIn', 'loginCheckedAt', 'loginStatusSource', 'lastLoggedInAt'] as const;
+const OF_A_LOGIN = [
+  'loggedIn',
+  'loginCheckedAt',
+  'loginStatusSource',
+  'lastLoggedInAt',
+  'confirmedAccount',
+] as const;
 
 /**
  * The stored agent with the changes from a page, whose own copy may be outdated: only the fields that the

@@ -8,7 +8,7 @@ import { builderChat } from './builder-chat.ts';
 import { redditDmCompanionRequests } from './companions/reddit-dm.ts';
 import { xReplyCompanionRequests } from './companions/x-reply.ts';
 import { editChat, type Schedules } from './edit-chat.ts';
-import { type LoginAccountServices, loginAccountRequest } from './login-account.ts';
+import { type LoginAccountServices, loginAccountRequests } from './login-account.ts';
 import { onboardingRequests } from './onboarding.ts';
 import { companyRequests } from './remembered-company.ts';
 
@@ -32,7 +32,7 @@ export function createBuilder(host: Host, services: BuilderServices): Builder {
       'agent-edit-chat': editChat(host, services),
       'apply-agent-patch': applyAgentPatch(host, services),
       ...companyRequests(host),
-      ...loginAccountRequest(services),
+      ...loginAccountRequests(host, services),
       ...onboardingRequests(host, services),
       ...redditDmCompanionRequests(host),
       ...xReplyCompanionRequests(host, services),

@@ -4,12 +4,19 @@
 import { type AgentBrowser, loginPlatform } from '../browser/browser.ts';
 import type { FirstReader } from '../generation/generation.ts';
 import type { AccountBook } from '../outreach/outreach.ts';
-import { type Agent, accountOf, type EmitAgentEvent, type StateLogEntry } from '../shared/shared.ts';
-import type { Host } from '../store/store.ts';
+import {
+  type Agent,
+  type AgentEvents,
+  accountOf,
+  type EmitAgentEvent,
+  type StateLogEntry,
+  type WayOut,
+} from '../shared/shared.ts';
+import { changeAgent, findAgent, type Host } from '../store/store.ts';
 import type { BuildAgentContext } from './context.ts';
 import type { NewDraft, Work, WorkDesk, WorkOptions } from './contract/work.ts';
 import { tellingLastPage } from './last-page.ts';
-import { type OpenGate, ownTexts, recordIfSiteLimit } from './publishing/publishing.ts';
+import { confirmedAccountOf, type OpenGate, ownTexts, recordIfSiteLimit } from './publishing/publishing.ts';
 
 export interface WorkServices {
   buildAgentContext: BuildAgentContext;
@@ -50,6 +57,7 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
       agentId,
       platform,
       ownAccount: accountOf(agent),
+      confirmedAccount: confirmedAccountOf(agent),
       book: services.accountBook,
       gate: services.openGate(agent, wishes),
       stateFile: store.getStateFile(agentId, platform),
@@ -59,9 +67,27 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
       readFirst: (text) => services.firstReader.read(text, { own: ownTexts({ persona, config }), config }),
       mayTell: (changes) => services.firstReader.mayTell(changes, config),
       findBans: (rules) => services.firstReader.findBans(rules, config),
-      emit: emit ?? tellUser(host, agentId),
+      emit: emit ?? tell(agentId),
       keepForReview: (draft) => services.keepForReview(agent, draft),
     };
+  }
+
+  /** The card has the button with which the user confirms an account, also if no run has asked for it. */
+  const tell =
+    (agentId: string): EmitAgentEvent =>
+    (event, data) => {
+      tellUser(host, agentId)(event, data);
+      const { reason, wayOut } = data as Partial<AgentEvents['held-back']>;
+      if (event === 'held-back' && typeof wayOut === 'object') askForAccount(agentId, reason, wayOut);
+      // What has left shows that the account is the right one.
+      if (event === 'action') askForAccount(agentId);
+    };
+
+  function askForAccount(agentId: string, idleReason?: string, wayOut?: WayOut): void {
+    const isAsked = typeof findAgent(store, agentId)?.wayOut === 'object';
+    if (!wayOut && !isAsked) return;
+    changeAgent(store, agentId, () => ({ idleReason, wayOut }));
+    host.broadcastCalendarUpdate({ agentsChanged: true });
   }
 
   return {

@@ -23,6 +23,21 @@ export function mayBeSamePerson(one: string, other: string): boolean {
   return words.every((word) => isIn(word, others)) || others.every((word) => isIn(word, words));
 }
 
+/** Whether two names differ in nothing but accents, case, spaces and the order of their words. */
+export function isSameName(one: string, other: string): boolean {
+  const [words, others] = [one, other].map(
+    (name) =>
+      name
+        .normalize('NFKD')
+        .replace(/[\u0300-\u036f]/g, '')
+        // "ß" has no accent, but becomes "SS".
+        .toUpperCase()
+        .match(/[\p{L}\p{M}\p{N}]+/gu) ?? [],
+  );
+  if (words.length === 0) return false;
+  return words.join('') === others.join('') || words.sort().join(' ') === others.sort().join(' ');
+}
+
 /**
  * The slug in the address or path of a LinkedIn profile, decoded and in lower case. Undefined for anything
  * else, even for a single word.

@@ -2,14 +2,8 @@
 // user logs out.
 
 import type { BrowserContext, Page } from 'puppeteer-core';
-import {
-  isOnPlatform,
-  type LoginPlatform,
-  type PlatformLogin,
-  type SiteAccount,
-  sessionOf,
-} from '../browser/browser.ts';
-import { HOUR, type Ms } from '../shared/shared.ts';
+import { isOnPlatform, type LoginPlatform, type PlatformLogin, sessionOf } from '../browser/browser.ts';
+import { HOUR, type Ms, type SiteAccount } from '../shared/shared.ts';
 import { platformLogins } from './logins.ts';
 import { SendError } from './outgoing.ts';
 

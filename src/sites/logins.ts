@@ -2,8 +2,8 @@
 // here.
 
 import type { Page } from 'puppeteer-core';
-import type { LoginPlatform, PlatformLogin, SiteAccount } from '../browser/browser.ts';
-import { SITE_NAMES } from '../shared/shared.ts';
+import type { LoginPlatform, PlatformLogin } from '../browser/browser.ts';
+import { SITE_NAMES, type SiteAccount } from '../shared/shared.ts';
 import { isNamed, readAccount as readFacebookAccount } from './facebook/account.ts';
 import { homeUrl as facebookHome } from './facebook/addresses.ts';
 import { LOGGED_OUT_PATHS as FACEBOOK } from './facebook/navigation.ts';

@@ -36,10 +36,10 @@ export const personGone = (person: string, site: string): SendError =>
   new SendError(`${person} is gone from ${site}.`, PERSON_GONE);
 
 /**
- * Errors that say nothing about the post itself: the user is not logged in, or the site has a problem or
- * speaks another language.
+ * Errors that say nothing about the post itself: the user is not logged in, or not with the agent's account, or
+ * the site has a problem or speaks another language.
  */
-const SAYS_NOTHING = new Set(['login_required', 'site-trouble', OTHER_LANGUAGE]);
+const SAYS_NOTHING = new Set(['login_required', 'other-account', 'site-trouble', OTHER_LANGUAGE]);
 
 /** Whether the post itself cannot be answered, which will not change until the next attempt. */
 export const isAboutPost = (error: unknown): error is SendError =>

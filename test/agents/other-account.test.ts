@@ -2,6 +2,7 @@
 // wrong one.
 
 import { expect, test, vi } from 'vitest';
+import type { SiteAccount } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { as, SITES } from './six-sites.ts';
 
@@ -40,6 +41,36 @@ test.each(SITES)('on %s an agent for another account publishes nothing', async (
   expect(await own.publish(item)).toMatchObject({ ok: true });
   expect(answers()).toMatchObject([{ author: 'ada' }]);
 });
+
+test.each(SITES.filter(([name]) => ['Facebook', 'LinkedIn'].includes(name)))(
+  'on %s a similar name is not enough, and an account that the user has confirmed is known by its id',
+  async (name, open) => {
+    await using site = await open();
+    const { page, context, answerer, answers, logIn } = site;
+    hurry(page);
+    const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+    const { agent, publish, events } = answerer();
+    const own = 'Eva Weber Fotografie';
+    Object.assign(agent, as(own, agent));
+    const [eva, namesake] = name === 'Facebook' ? ['eva.weber', 'eva_weber'] : ['eva-weber', 'eva--weber'];
+    await logIn(eva);
+    expect(await publish(item)).toMatchObject({ reason: 'other-account' });
+    const wayOut = events['held-back']?.at(-1)?.wayOut;
+    expect(wayOut).toMatchObject({ writeAs: { name: 'Eva Weber' } });
+    const { writeAs } = wayOut as { writeAs: SiteAccount };
+    agent.confirmedAccount = { ...writeAs, own };
+    await logIn(namesake);
+    expect(await publish(item)).toMatchObject({ reason: 'other-account' });
+    await logIn(eva);
+    // Another name in the settings means that the user has changed their mind.
+    Object.assign(agent, as('Luna Bakery', agent));
+    expect(await publish(item)).toMatchObject({ reason: 'other-account' });
+    expect(answers()).toEqual([]);
+    Object.assign(agent, as(own, agent));
+    expect(await publish(item)).toMatchObject({ ok: true });
+    expect(answers()).toMatchObject([{ author: eva }]);
+  },
+);
 
 test.each(SITES)(
   'on %s agents recognise their account even if only the front page shows it',

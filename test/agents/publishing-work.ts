@@ -3,7 +3,7 @@
 
 import { dailyCapFor } from '../../src/engine/daily-cap.ts';
 import type { AgentModule, Work } from '../../src/engine/engine.ts';
-import { createGate, type GateOptions } from '../../src/engine/publishing/publishing.ts';
+import { confirmedAccountOf, createGate, type GateOptions } from '../../src/engine/publishing/publishing.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';
 import { type Agent, accountOf } from '../../src/shared/shared.ts';
 import type { Store } from '../../src/store/store.ts';
@@ -21,7 +21,10 @@ export function publishingWork(
   agent: Agent,
   { module, book, stateFile }: { module: unknown; book: AccountBook; stateFile: string },
   options: GateOptions = {},
-): Pick<Work, 'platform' | 'ownAccount' | 'book' | 'gate' | 'readFirst' | 'mayTell' | 'findBans'> {
+): Pick<
+  Work,
+  'platform' | 'ownAccount' | 'confirmedAccount' | 'book' | 'gate' | 'readFirst' | 'mayTell' | 'findBans'
+> {
   const store = {
     loadAgents: () => [agent],
     getStateFile: () => stateFile,
@@ -43,6 +46,7 @@ export function publishingWork(
   return {
     platform: agent.platform,
     ownAccount: accountOf(agent),
+    confirmedAccount: confirmedAccountOf(agent),
     book,
     gate: openGate(agent, options),
     readFirst: (text) => firstReader.read(text, { own: [], config: {} }),

@@ -3,7 +3,7 @@
 
 import type { PublishItem, PublishResult, SendTrigger } from '../../src/engine/engine.ts';
 import type { AccountBook } from '../../src/outreach/outreach.ts';
-import { type Agent, type DraftContext, platformFacts } from '../../src/shared/shared.ts';
+import { type Agent, type DraftContext, platformFacts, type WayOut } from '../../src/shared/shared.ts';
 import type { Feed } from '../doubles/feed/feed.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
 import { openFacebook } from '../sites/facebook-setup.ts';
@@ -30,7 +30,7 @@ export interface Answerer {
   prompts(): string[];
   /** What the model answers to each kind of question. */
   answers: Record<string, unknown>;
-  events: { 'held-back'?: { reason: string }[] };
+  events: { 'held-back'?: { reason: string; wayOut?: WayOut }[] };
   /** Called before anything is sent. */
   user: { reviews(): boolean };
 }

@@ -162,13 +162,22 @@ describe('a card', () => {
   test('leads to where the user ends what keeps the agent from its work', async () => {
     const gpt = { aiProvider: 'openai', openaiModel: 'gpt-9', apiKey: 'sk-1' } as const;
     const terms = { idleReason: 'Reddit wants new terms accepted.', wayOut: 'site' } as const;
+    const eva = { name: 'Eva', id: '7' };
     const agents = [
       agent('maya', terms),
       agent('leo', { ...gpt, idleReason: 'GPT-9 is gone.', wayOut: 'model' }),
+      agent('eva', { idleReason: 'Facebook is logged in as "Eva".', wayOut: { writeAs: eva } }),
     ];
     await open(agents, { answers: { getAgents: agents, testOpenAI: { ok: true, joke: 'Ha.' } } });
     await main.reads('#auto-state-maya', 'Needs you');
-    expect(await main.texts('.banner p')).toEqual(['Reddit wants new terms accepted.', 'GPT-9 is gone.']);
+    expect(await main.texts('.banner p')).toEqual([
+      'Reddit wants new terms accepted.',
+      'GPT-9 is gone.',
+      'Facebook is logged in as "Eva".',
+    ]);
+    main.answers.confirmAccount = { ok: true };
+    await main.click('.banner button::-p-text(Write as Eva)');
+    expect(await main.called('confirmAccount')).toEqual([{ agentId: 'eva', account: eva }]);
     await main.click('.banner button::-p-text(Open Reddit)');
     expect(await main.called('openInAppBrowser')).toEqual([{ url: 'https://www.reddit.com/' }]);
     await main.click('nav button::-p-text(Agents)');

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, describe, expect, test, vi } from 'vitest';
 import type { Agent, IcpProfile, LiveAgent, OnboardingConfig, SkillKey } from '../../src/shared/shared.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
 
@@ -1017,4 +1017,23 @@ test("a login shows the account, and what happens if it is not the agent's", asy
   page.answers.readLoginAccount = { ok: true, account: 'ada' };
   await page.click('#btn-confirm-login');
   await page.reads('#login-status-text', "Logged in as ada. You're ready for the trial run.");
+});
+
+test('the user can confirm the account that is logged in, and it is stored with its id', async () => {
+  const replies = { ...persona, ...skills['twitter-reply'].stored, twitterHandle: 'eva-fotografie' };
+  await open({ ...replies, platform: 'twitter-reply', aiProvider: 'tarvo-ai' });
+  for (const step of [1, 2, 4, 5]) await page.click(`#next-${step}:enabled`);
+  const found = { name: 'Eva Weber', id: '7' };
+  const other = { ok: true, account: 'Eva Weber', found } as const;
+  page.answers.readLoginAccount = { ...other, warning: 'Somebody else is logged in.' };
+  await page.click('#btn-open-browser');
+  await page.reads('#btn-write-as', 'Write as Eva Weber');
+  page.answers.readLoginAccount = other;
+  await page.click('#btn-write-as');
+  await page.reads('#login-status-text', "Logged in as Eva Weber. You're ready for the trial run.");
+  const confirmedAccount = { ...found, own: 'eva-fotografie' };
+  expect((await page.called('readLoginAccount')).at(-1)).toMatchObject({ confirmedAccount });
+  await vi.waitFor(async () =>
+    expect((await page.called('saveOnboardingConfig')).at(-1)).toMatchObject({ confirmedAccount }),
+  );
 });

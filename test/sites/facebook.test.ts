@@ -43,6 +43,17 @@ const comments = () => setup.facebook.by('ada').map(({ text, parent }) => ({ tex
 const send = (text = TEXT, release = async () => {}, url = address(posts[0])) =>
   facebook.executeComment(setup.page, url, { text, release }, { own: 'Ada' });
 
+test.each([
+  ['Luna, Cafe', true],
+  ['https://www.facebook.com/cafeluna', true],
+  ['https://www.facebook.com/profile.php?id=61550000001', true],
+  ['Café Luna Berlin', false],
+  ['Luna', false],
+  ['24', false],
+])('"%s" means the account "Café Luna": %s', (own, is) => {
+  expect(platformLogins.facebook.isAccount?.({ name: 'Café Luna', id: '61550000001' }, own)).toBe(is);
+});
+
 test('groups, searches, the home feed and reels are read, including posts that load while scrolling', async () => {
   const { page } = setup;
   const [first, , second, reel, pinned] = posts;

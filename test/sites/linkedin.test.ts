@@ -216,9 +216,10 @@ test.each([
 ])('%s has the post id "%s"', (url, id) => expect(site.postIdFromUrl(url)).toBe(id));
 
 test.each<[string, Parameters<typeof site.isPerson>[0], boolean]>([
-  ['Ada', { name: 'Ada Lovelace, MBA' }, true],
+  ['Ada', { name: 'Ada Lovelace, MBA' }, false],
+  ['Lovelace Ada', { name: 'Ada Lovelace', id: 'ada-l' }, true],
   ['https://linkedin.com/in/Ada-L', { name: 'Ada', id: 'ada-l' }, true],
-  ['ada-l', { name: 'Countess of Lovelace' }, true],
+  ['ada-l', { name: 'Countess of Lovelace' }, false],
   ['ada-l', { name: 'Bob', id: 'bob' }, false],
   ['Ada Lovelace', { name: 'Bob Smith' }, false],
 ])('"%s" means the account %o: %s', (own, account, is) => expect(site.isPerson(account, own)).toBe(is));

@@ -1,8 +1,7 @@
 // Searches posts with one of the agent's keywords, and lets the model choose one to answer.
 
 import type { Page } from 'puppeteer-core';
-import type { SiteAccount } from '../../browser/browser.ts';
-import { several } from '../../shared/shared.ts';
+import { type SiteAccount, several } from '../../shared/shared.ts';
 import { assertLanguage, linkedin } from '../../sites/sites.ts';
 import { pickPost, say } from '../common/common.ts';
 import { isKnown, objectionTo, type Reason, summary } from './screening.ts';

@@ -11,6 +11,7 @@ import type {
   PendingDraft,
   PlatformConfigs,
   PlatformKey,
+  SiteAccount,
 } from '../../shared/shared.ts';
 import type { Gate, GateOptions } from '../publishing/gate.ts';
 
@@ -27,6 +28,8 @@ export interface Work<Config = AnyConfig> {
   platform: PlatformKey;
   /** The account in the agent's settings; empty if any logged-in account may be used. */
   ownAccount: string;
+  /** The account that the user has confirmed as `ownAccount`. */
+  confirmedAccount?: SiteAccount;
   stateFile: string;
   /** What the agent has learned. Read it before writing a text. */
   memoryFile: string;

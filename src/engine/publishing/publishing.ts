@@ -1,7 +1,7 @@
 // Publishing texts from the user's accounts: the gate, which is the last check before sending, and the one
 // function that sends.
 
-export { confirmAccount } from './account.ts';
+export { confirmAccount, confirmedAccountOf } from './account.ts';
 export { blockReasonAt, type Planned } from './block-reason-at.ts';
 export { claimTarget } from './claims.ts';
 export { adoptStates } from './earlier.ts';

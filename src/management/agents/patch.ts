@@ -46,6 +46,8 @@ type Closed = Words<
   | 'aiProvider apiKey githubToken fbAccessToken'
   // detected by the application itself
   | 'loggedIn loginCheckedAt lastLoggedInAt loginStatusSource githubSince'
+  // confirmed by the user alone
+  | 'confirmedAccount'
   // only for the user, in the window
   | 'learningMode replyTarget rootReplyMaxComments minPostAgeMinutes maxPostAgeDays inspirationUrls'
   | 'sourceCommenters sourceOriginalPosters maxInactiveDays minAccountAgeDays minCommentKarma'

@@ -1,10 +1,10 @@
 // Logging in to the agent's site, in the agents' browser, which is shown in the frame on this page.
 
 import { html, nothing } from 'lit-html';
-import { accountOf, answerTo, platformChannel } from '../../shared/shared.ts';
+import { accountOf, answerTo, platformChannel, type SiteAccount } from '../../shared/shared.ts';
 import { icon, logIn, platformBrand, workButton } from '../kit/kit.ts';
 import { browserFrame } from './browser-frame.ts';
-import { editor } from './editor.ts';
+import { change, editor } from './editor.ts';
 import { persistOnboarding } from './saving.ts';
 import type { Step } from './steps.ts';
 
@@ -13,6 +13,8 @@ type Look = 'ready' | 'opening' | 'in' | 'known' | 'other' | 'unseen';
 interface Login {
   look: Look;
   text: string;
+  /** Somebody else than the agent's account, for whom the user can decide. */
+  other?: SiteAccount;
 }
 
 const READY: Login = { look: 'ready', text: 'Click the button below to open the browser' };
@@ -63,18 +65,34 @@ async function recognize(): Promise<void> {
   }
 }
 
+/** The account in the agent's settings. */
+function ownAccount(): string {
+  const { platform, ...agent } = editor.agent;
+  return platform ? accountOf({ platform, ...agent }) : '';
+}
+
 /** Shows which account is logged in, and what happens if it is not the agent's. */
 async function nameAccount(at: string, name: (account: string) => string): Promise<void> {
-  const { platform, ...agent } = editor.agent;
+  const { platform, confirmedAccount } = editor.agent;
   if (!platform) return;
   const before = logins.get(at);
-  const own = accountOf({ platform, ...agent });
-  const answer = await answerTo(tarvo.readLoginAccount({ platform, own }));
+  const own = ownAccount();
+  const isConfirmed = confirmedAccount?.own === own;
+  const question = { platform, own, ...(isConfirmed && { confirmedAccount }) };
+  const answer = await answerTo(tarvo.readLoginAccount(question));
   // The user may have moved on, or logged in again.
-  if (!answer.ok || !before || logins.get(at) !== before) return;
-  const { account, warning } = answer;
+  if (!answer.ok || !before || logins.get(at) !== before || own !== ownAccount()) return;
+  const { account, found, warning } = answer;
   if (!account && !warning) return;
-  show(at, warning ? { look: 'other', text: warning } : { ...before, text: name(account) });
+  if (warning) return show(at, { look: 'other', text: warning, other: found });
+  if (found) change({ confirmedAccount: { ...found, own } });
+  show(at, { ...before, text: name(account) });
+}
+
+/** The user says that the account is the agent's, whatever the settings call it. */
+function writeAs(account: SiteAccount): void {
+  change({ confirmedAccount: { ...account, own: ownAccount() } });
+  succeed(site());
 }
 
 async function open(): Promise<void> {
@@ -118,7 +136,7 @@ const STATUS = {
 } as const;
 
 function body() {
-  const { look, text } = login();
+  const { look, text, other } = login();
   const [sign, tone] = STATUS[look];
   return html`<p class="banner ${tone}" id="login-status" role="status"><span>${icon(sign)} <span id="login-status-text">${text}</span></span></p>
     ${isShown() ? browserFrame('login-browser-host') : reassurances()}
@@ -133,6 +151,11 @@ function body() {
               look: look === 'known' ? '' : 'primary',
               run: open,
             })
+      }
+      ${
+        other
+          ? html`<button id="btn-write-as" class="button" @click=${() => writeAs(other)}>Write as ${other.name}</button>`
+          : nothing
       }
       ${
         look === 'unseen' || look === 'other'

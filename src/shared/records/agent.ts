@@ -2,7 +2,7 @@
 // defaults, and unknown members are kept.
 
 import type { AutomationSchedule } from './automation.ts';
-import type { Clock, Iso, Ms, Setting } from './basics.ts';
+import type { Clock, Iso, Ms, Setting, SiteAccount } from './basics.ts';
 import type { WayOut } from './log.ts';
 import type { PlatformKey } from './platform-key.ts';
 import type { PublishedRedditPost } from './reddit.ts';
@@ -84,6 +84,12 @@ export interface StyleSettings {
   linkMode?: Setting<'earn' | 'include'>;
 }
 
+/** The account on the site that the user has confirmed as the agent's. */
+export interface ConfirmedAccount extends SiteAccount {
+  /** The account in the agent's settings at that time. Once it is changed, the confirmation no longer counts. */
+  own: string;
+}
+
 /** Handles may begin with "@" or "u/": normalise them before comparing. */
 export interface AccountSettings {
   twitterHandle?: string;
@@ -92,6 +98,7 @@ export interface AccountSettings {
   facebookHandle?: string;
   linkedinHandle?: string;
   redditUsername?: string;
+  confirmedAccount?: ConfirmedAccount;
   twitterPremium?: boolean;
   linkedinPremium?: boolean;
   fbAccessToken?: string;

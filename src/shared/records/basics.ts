@@ -11,3 +11,10 @@ export type Clock = string;
 
 /** One of a set of texts. It can also be stored as an empty text, which means unset. */
 export type Setting<T extends string> = T | '';
+
+export interface SiteAccount {
+  /** The name as the site writes it, without "@" or the like before it. */
+  name: string;
+  /** An id that stays the same when the name changes, if the page shows one. */
+  id?: string;
+}

@@ -1,6 +1,6 @@
 // The events that a running agent reports, and the lines of the log.
 
-import type { Ms } from './basics.ts';
+import type { Ms, SiteAccount } from './basics.ts';
 import type { StateLogEntry } from './state.ts';
 
 export type LogLevel = 'info' | 'warn' | 'error';
@@ -22,7 +22,9 @@ export type WayOut =
   /** The choice of a language model. */
   | 'model'
   /** The site in the agents' browser, for example because it wants new terms accepted. */
-  | 'site';
+  | 'site'
+  /** The user's word that the agent writes as this account, which is logged in. */
+  | { writeAs: SiteAccount };
 
 /** The events that agents emit while they run: name and data. */
 export interface AgentEvents {

@@ -6,11 +6,13 @@ import type {
   AgentGoal,
   AgentPatch,
   CompanyProfile,
+  ConfirmedAccount,
   IcpProfile,
   KeptSite,
   OnboardingConfig,
   PlatformKey,
   ScrapedSite,
+  SiteAccount,
 } from '../records/records.ts';
 import { id, optional, record, text } from './needs.ts';
 import { answers, answersBare } from './request.ts';
@@ -58,12 +60,15 @@ export const builderRequests = {
   >().as('agentBuilderChat'),
   /**
    * The account that the user is logged in with on the agent's site, if the site shows it. `warning` is set
-   * when this is not `own`, the account in the agent's settings.
+   * when this is not `own`, the account in the agent's settings. `found` is the account that the user can
+   * confirm, on sites where several can have the same name.
    */
   'read-login-account': answers<
-    { platform: PlatformKey; own: string },
-    { account: string; warning?: string }
+    { platform: PlatformKey; own: string; confirmedAccount?: ConfirmedAccount },
+    { account: string; found?: SiteAccount; warning?: string }
   >().as('readLoginAccount'),
+  /** The user confirms that the agent writes as this account. */
+  'confirm-account': answers<{ agentId: string; account: SiteAccount }, object>().as('confirmAccount'),
   'agent-edit-chat': answers<{ agentId: string; history: ChatTurn[] }, AgentEditTurn>().as('agentEditChat'),
   /** With `expectedRevision`, the change is refused if the agent has changed in the meantime. */
   'apply-agent-patch': answers<

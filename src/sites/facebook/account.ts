@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core';
-import type { SiteAccount } from '../../browser/browser.ts';
+import { facebookName, isSameName, type SiteAccount } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 
 /**
@@ -14,12 +14,9 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
   return name ? { name, id } : undefined;
 }
 
-/** Whether this is the name of the account, or the name in its profile's address. */
+/** Whether this is the name or the number of the account, or a profile's address with one of them. */
 export function isNamed({ name, id }: SiteAccount, known: string): boolean {
-  const letters = (written: string) => written.toLowerCase().replace(/[^\p{L}]/gu, '');
-  const [full, own] = [name, known].map(letters);
-  if (own) return full.includes(own) || own.includes(full);
-  return !known.trim() || known.trim() === id;
+  return isSameName(name, facebookName(known)) || (!!id && known.split(/\D+/).includes(id));
 }
 
 function readOwnData(dom: Dom): string | undefined {

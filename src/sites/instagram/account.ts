@@ -1,8 +1,7 @@
 // Finds out who is logged in, from the link to the user's profile in the site's menu.
 
 import type { Page } from 'puppeteer-core';
-import type { SiteAccount } from '../../browser/browser.ts';
-import { instagramHandle } from '../../shared/shared.ts';
+import { instagramHandle, type SiteAccount } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { personAt } from './addresses.ts';

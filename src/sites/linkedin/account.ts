@@ -2,8 +2,7 @@
 // name or the address of a profile.
 
 import type { Page } from 'puppeteer-core';
-import type { SiteAccount } from '../../browser/browser.ts';
-import { linkedinSlug } from '../../shared/shared.ts';
+import { isSameName, linkedinSlug, type SiteAccount } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 
 /** The account. `id` is the slug in the profile's address, which only a few pages show. */
@@ -13,16 +12,9 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
   return name ? { name, ...(id && { id }) } : undefined;
 }
 
-/**
- * Whether this is the name or the slug of the account. If the page shows no slug, a given slug never matches.
- */
-export function isPerson({ name, id }: SiteAccount, known: string): boolean {
-  const own = simple(known);
-  if (!own || plainSlug(known) === id) return true;
-  const full = simple(name);
-  if (full && (full.includes(own) || own.includes(full))) return true;
-  return !id && !/\s/.test(own);
-}
+/** Whether this is the name or the slug of the account. */
+export const isPerson = ({ name, id }: SiteAccount, known: string): boolean =>
+  plainSlug(known) === id || isSameName(name, known);
 
 /** A name or a slug in a form that can be compared. Slugs in addresses are URL-encoded. */
 function simple(name: string): string {

@@ -3,8 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import type { SiteAccount } from '../../browser/browser.ts';
-import { type AccountEligibility, DAY, type EmitAgentEvent } from '../../shared/shared.ts';
+import { type AccountEligibility, DAY, type EmitAgentEvent, type SiteAccount } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl, userName, userOf } from './addresses.ts';

@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core';
-import type { SiteAccount } from '../../browser/browser.ts';
+import type { SiteAccount } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 
 /** Reads the account from the link to the user's profile in the site's menu. */
