@@ -220,6 +220,19 @@ test('a folder whose messages were renumbered is read again from the beginning',
   expect(await sync({ since: new Date(Date.now() + 3 * 86_400_000).toISOString() })).toEqual([]);
 });
 
+test('an e-mail whose list of parts is too long is left out, and those after it are read', async () => {
+  const { deliver, sync } = mailbox();
+  const part = (_: unknown, index: number) =>
+    `--x\r\nContent-Type: text/plain; x="${'y'.repeat(900)}${index}"\r\n\r\nHi\r\n`;
+  const headers = { 'Content-Type': 'multipart/mixed; boundary=x' };
+  deliver(letter());
+  expect(await sync()).toMatchObject([READ]);
+  deliver(answerTo(OURS, { headers, body: `${Array.from({ length: 9_000 }, part).join('')}--x--` }));
+  deliver(letter());
+  expect(await sync()).toMatchObject([READ]);
+  expect(await sync()).toEqual([]);
+});
+
 test('an interrupted sync continues where it stopped', async () => {
   const { deliver, sync, state } = mailbox();
   for (let i = 0; i < 120; i++) deliver(letter());

@@ -69,27 +69,46 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
       }),
 
     async sync(account: ImapAccount, context: InboxSyncContext<ImapState>): Promise<void> {
+      const { check, commit } = context;
       const state: ImapState = { folders: { ...context.state.folders } };
-      const read = (wanted: FetchQueryObject) =>
-        connected(
+      let asked: FolderSync['asked'] = {};
+      const read = (wanted: FetchQueryObject, chunk = CHUNK) => {
+        asked = {};
+        return connected(
           account,
           async (client) => {
             for (const { path: folder, status } of await foldersToRead(client, account)) {
               if (isUnchanged(status, state.folders[folder])) continue;
-              await syncFolder({ client, folder, state, wanted, ownAddress: account.from_email }, context);
+              const ownAddress = account.from_email;
+              await syncFolder({ client, folder, state, wanted, chunk, asked, ownAddress }, context);
             }
           },
           (client) => context.onCancel(() => client.close()),
         );
-      try {
-        await read(WANTED);
-      } catch (error) {
-        // Otherwise a single mail with huge headers would stop the sync of the whole mailbox.
-        if (!/TooLarge|TooMany/.test(String((error as { code?: string }).code))) throw error;
-        await read(BEGINNINGS);
+      };
+      // Otherwise a single mail with huge headers would stop the sync of the whole mailbox.
+      if (await isRead(read(WANTED))) return;
+      if (await isRead(read(BEGINNINGS))) return;
+      // Even the list of its parts can be too long, so such a mail is looked for and left out.
+      while (!(await isRead(read(BEGINNINGS, 1)))) {
+        check();
+        if (Object.keys(asked).length === 0) throw new Error('The list of new mails is too long.');
+        Object.assign(state.folders, asked);
+        commit([], state);
       }
     },
   };
+}
+
+/** False if the server's answer was too long to be read. */
+async function isRead(reading: Promise<void>): Promise<boolean> {
+  try {
+    await reading;
+    return true;
+  } catch (error) {
+    if (/TooLarge|TooMany/.test(String((error as { code?: string }).code))) return false;
+    throw error;
+  }
 }
 
 async function readableFolders(client: ImapFlow): Promise<ListResponse[]> {
@@ -123,11 +142,15 @@ interface FolderSync {
   /** How far each folder has been read. Updated during the sync. */
   state: ImapState;
   wanted: FetchQueryObject;
+  /** How many mails are requested at once. */
+  chunk: number;
+  /** The last mail of each folder that this connection has requested. */
+  asked: ImapState['folders'];
   ownAddress: string;
 }
 
 async function syncFolder(
-  { client, folder, state, wanted, ownAddress }: FolderSync,
+  { client, folder, state, wanted, chunk: size, asked, ownAddress }: FolderSync,
   { since, sent, check, commit }: InboxSyncContext<ImapState>,
 ): Promise<void> {
   check();
@@ -142,9 +165,10 @@ async function syncFolder(
   };
 
   const uids = await newUids(client, known, since);
-  for (let at = 0; at < uids.length; at += CHUNK) {
+  for (let index = 0; index < uids.length; index += size) {
     check();
-    const chunk = uids.slice(at, at + CHUNK);
+    const chunk = uids.slice(index, index + size);
+    asked[folder] = { validity, uid: chunk[chunk.length - 1] };
     // Read all rows before sending another command: a command sent in between would never be answered.
     const rows = await client.fetchAll(chunk, wanted, { uid: true });
     const messages: InboundMessage[] = [];
