@@ -359,6 +359,16 @@ test('the tab starts with its overview, and pressing a button on a card does not
   await main.page.waitForSelector('.campaign-home');
 });
 
+test('a card names the next planned e-mail, or since when it waits', async () => {
+  const next = new Date(Date.now() + 86_400_000).toISOString();
+  await open([
+    campaign('c1', { next_activity: next }),
+    campaign('c2', { next_activity: '2020-08-05T09:00:00.000Z' }),
+  ]);
+  await main.reads('.campaign-card:nth-child(1) footer span', /^Next send /);
+  await main.reads('.campaign-card:nth-child(2) footer span', /^Planned emails wait since .*Aug 5/);
+});
+
 test('one question settles all e-mails of a campaign that could not leave for days', async () => {
   await open(
     [campaign('c1', { awaiting_review: 12, missed: 12, missed_since: '2025-08-05T09:00:00.000Z' })],

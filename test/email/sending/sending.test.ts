@@ -516,6 +516,17 @@ test('all approved e-mails get a suitable time, and no day gets more than the ma
   expect(days).toEqual([...Array(10).fill(0), ...Array(10).fill(1), 2, 2]);
 });
 
+test('what is planned for a new mailbox grows as its limit does', async () => {
+  const { mailbox, draft, ask, db } = senderAt(server());
+  mailbox();
+  at('2026-03-02T09:00:00');
+  const messageIds = Array.from({ length: 120 }, (_, index) => draft(person(`p${index}`)).id);
+  await ask('email-approve', { agentId: 'a', messageIds });
+  await ask('email-schedule-all', { agentId: 'a' });
+  const days = Map.groupBy(db.listScheduled('a'), ({ scheduled_at }) => scheduled_at.slice(0, 10));
+  expect([...days.values()].map(({ length }) => length)).toEqual([10, 10, 10, 20, 20, 40, 10]);
+});
+
 test('a planned e-mail delayed by the daily limit keeps its time of day', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();

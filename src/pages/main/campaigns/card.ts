@@ -1,7 +1,7 @@
 // The card of a campaign on the tab's start page. A click on it opens the campaign, except on its buttons.
 
 import { html } from 'lit-html';
-import { type CampaignOverview, several } from '../../../shared/shared.ts';
+import { type CampaignOverview, HOUR, several } from '../../../shared/shared.ts';
 import { workButton } from '../../kit/kit.ts';
 import { momentText } from '../emails/emails.ts';
 import { campaignMenu, missedText, setRunning } from './actions.ts';
@@ -54,12 +54,18 @@ export function campaignCard(campaign: CampaignOverview) {
             ? html`<span class="failed">${several(failed, 'email')} failed</span>`
             : held > 0
               ? html`<span>${several(held, 'answer')} to look at</span>`
-              : html`<span>${nextSend ? `Next send ${momentText(nextSend)}` : 'Open campaign →'}</span>`
+              : html`<span>${nextSend ? nextSendText(nextSend) : 'Open campaign →'}</span>`
       }
       ${workButton({ label: isActive ? 'Pause' : 'Resume', look: 'small', run: () => setRunning(campaign, !isActive) })}
     </footer>
   </article>`;
 }
+
+/** Each e-mail that waits says why, in the campaign's list of planned ones. */
+const nextSendText = (time: string) =>
+  Date.now() - Date.parse(time) > HOUR
+    ? `Planned emails wait since ${momentText(time)}`
+    : `Next send ${momentText(time)}`;
 
 /** Only the number of e-mails that wait for the user is coloured. */
 const counts = ({
