@@ -42,7 +42,7 @@ const STAYS = /^(?:never|none|allow|subscribed)$/;
 const GONE = new RegExp(
   `^${oneOf(`unsubscribed?|opt(?:ed)? ?out|(?:hard )?bounced?|cleaned|complained|(?:spam )?complaint|suppressed|
   black ?listed|block ?listed|do not (?:contact|email|mail|allow)|no consent|revoked|withdrawn|
-  abgemeldet|ausgetragen|gesperrt|widerrufen`)}$`,
+  denied|declined|refused|abgemeldet|ausgetragen|gesperrt|widerrufen`)}$`,
 );
 
 const isNo = (cell: string) => NO.has(plain(cell));
@@ -67,13 +67,12 @@ const COLUMNS: { called: RegExp; refuses: Refuses }[] = [
   },
   {
     called: header(`accepts (?:email )?marketing|opt(?:ed)? ?in|consent|(?:email|marketing) permission|
+      (?:consent|permission|opt(?:ed)? ?in) ?status|
       (?:werbe|marketing|newsletter)? ?(?:einwilligung|einverstandnis)|werbeerlaubnis`),
     refuses: (cell) => isNo(cellText(cell)) || GONE.test(plain(cellText(cell))),
   },
   {
-    called: header(
-      '(?:emails?|marketing|newsletter|subscriber|subscription|consent|permission|opt ?in) ?status',
-    ),
+    called: header('(?:emails?|marketing|newsletter|subscriber|subscription) ?status'),
     refuses: (cell) => GONE.test(plain(cellText(cell))),
   },
 ];

@@ -26,6 +26,8 @@ test.each([
   ['UNSUB_TIME', '2026-03-02 10:11:12', '0000-00-00 00:00:00'],
   ['Opt-out date', '2026-03-02T10:11:12.000Z', 'n/a'],
   ['Abgemeldet am', '02.03.2026 10:11', '-'],
+  ['Opt-in status', 'No', 'Confirmed'],
+  ['Consent status', 'Denied', 'Granted'],
   ['Newsletter-Einwilligung', 'Nein', 'Ja'],
   ['Einwilligung E-Mail', 'widerrufen', 'erteilt'],
   ['Werbesperre', 'WAHR', 'FALSCH'],
