@@ -113,7 +113,9 @@ test.each([
   ['I would take 0, 1, 2 and 3.', [0, 1, 2]],
   ['2, 0, 1\nPolitical: 0', [2, 1]],
   ['**Political:** 3\n3, 1', [1]],
-  ['1\nPolitical: none', [1]],
+  ['1, 2 Political: 3', [1, 2]],
+  ['1, 2. Non-political: 1, 2', [1, 2]],
+  ['1\nPolitical: none (1 is about invoices)', [1]],
   ['{"posts": [0, 1], "political": [1]}', [0]],
 ])('the selection "%s" means %j', (answer, expected) => {
   expect(parseSelection(answer, 5)).toEqual(expected);

@@ -91,7 +91,8 @@ export function buildSelectionPrompt({
   };
 }
 
-const POLITICAL_ANSWER = /^\W*political\b.*$/im;
+/** Some models write it behind the chosen posts, on the same line. */
+const POLITICAL_ANSWER = /(?:^\W*political\b|(?<![\w-])political\b[^\d\n:]*:).*$/im;
 
 /** Throws if the answer to a choice between posts is none: it names no post, and does not say that none fits. */
 export function assertChoice(answer: string): void {
@@ -112,7 +113,8 @@ export function parseSelection(answer: string, count: number, max?: number): num
 /** The positions of the posts that the model calls political, in an answer of any form. */
 export function politicalIn(answer: string): number[] {
   const named = readJsonObject(answer)?.political ?? POLITICAL_ANSWER.exec(answer)?.[0];
-  return numbersIn(String(named ?? ''));
+  const [numbers] = String(named ?? '').split(/\bnone\b/i);
+  return numbersIn(numbers);
 }
 
 const numbersIn = (text: string) => [...text.matchAll(/-?\d+/g)].map(([digits]) => Number(digits));
