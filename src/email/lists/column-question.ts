@@ -102,8 +102,9 @@ export async function askAboutColumns(
       const batch = asked.slice(at, at + AT_ONCE);
       const answers = readJsonObject(await chat(questionAbout(batch, file), config, OPTIONS)) ?? {};
       for (const [index, one] of batch.entries()) {
-        const { column } = one;
-        const answer = answers[index + 1];
+        const { column, header } = one;
+        // Some models answer by the headers.
+        const answer = answers[index + 1] ?? answers[header];
         const word = textIn(answer).toLowerCase();
         const refusing = isRecord(answer) ? refusingCells(answer, one) : undefined;
         if (refusing?.length) refusals.set(column, (cell) => refusing.includes(asTold(cell, one)));
