@@ -1,7 +1,8 @@
 // Turns an agent's log entry into the common form that the activity log and the calendar use.
 
 import { agentModelLabel } from './ai-providers.ts';
-import { platformChannel, platformFacts } from './platforms.ts';
+import { normHandle } from './handle.ts';
+import { platformChannel, platformFacts, siteAddress } from './platforms.ts';
 import type {
   ActivityEntry,
   ActivityMethod,
@@ -14,12 +15,20 @@ import type {
 type Target = Partial<
   Pick<ActivityEntry, 'content' | 'postUrl' | 'repliedToUser' | 'repliedToUrl' | 'targetText' | 'targetTitle'>
 >;
-type Reader = (entry: StateLogEntry) => Target;
+type Reader = (entry: StateLogEntry, agent: Agent) => Target;
 
 const post: Reader = (entry) => ({
   content: entry.tweet || entry.post,
-  postUrl: entry.tweetUrl || entry.postUrl,
+  postUrl: entry.tweetUrl || entry.postUrl || entry.url,
 });
+
+/** Threads does not tell the address of a new post. It is the first one on the profile. */
+const threadsPost: Reader = (entry, agent) => {
+  const account = normHandle(agent.threadsHandle);
+  const profile = account && `${siteAddress(agent.platform)}@${account}`;
+  const { content, postUrl } = post(entry, agent);
+  return { content, postUrl: postUrl || profile };
+};
 
 const reply: Reader = (entry) => ({
   content: entry.reply,
@@ -54,14 +63,14 @@ const redditReply: Reader = (entry) => ({
 
 const postOrReply =
   (ownPost: Reader): Reader =>
-  (entry) =>
-    entry.type === 'reply' ? reply(entry) : ownPost(entry);
+  (entry, agent) =>
+    entry.type === 'reply' ? reply(entry, agent) : ownPost(entry, agent);
 
 /** No entries for outreach agents: they log drafts only, and their sent messages are stored elsewhere. */
 const READERS: Partial<Record<PlatformKey, Reader>> = {
   'twitter-post': post,
   'linkedin-post': post,
-  'threads-post': post,
+  'threads-post': threadsPost,
   'twitter-reply': reply,
   'threads-reply': reply,
   'github-twitter': postOrReply(post),
@@ -73,7 +82,7 @@ const READERS: Partial<Record<PlatformKey, Reader>> = {
 };
 
 export function normalizeRunEntry(entry: StateLogEntry, agent: Agent): ActivityEntry {
-  const read = READERS[agent.platform]?.(entry) ?? {};
+  const read = READERS[agent.platform]?.(entry, agent) ?? {};
   // A missing text may also be stored as null.
   const content = read.content || '';
   const postUrl = read.postUrl || '';

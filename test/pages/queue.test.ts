@@ -130,6 +130,25 @@ describe('from the keyboard', () => {
     await main.reads(`${current} .text`, 'Text of d3');
   });
 
+  test('a draft whose text was scrolled away is shown before it is sent', async () => {
+    await open({ maya: Array.from({ length: 40 }, (_, index) => draft(`d${index}`)) });
+    await main.reads(`${current} .text`, 'Text of d0');
+    const { top, bottom } = await main.page.$eval('.queue-rows', (list) => {
+      const row = list.querySelector('.current') as HTMLElement;
+      const footer = row.querySelector('footer') as HTMLElement;
+      list.scrollTop = footer.offsetTop - 2;
+      return list.getBoundingClientRect().toJSON();
+    });
+    const place = () => main.page.$eval(current, (row) => row.getBoundingClientRect().toJSON());
+    expect((await place()).top).toBeLessThan(top);
+    await pressMainButton();
+    expect(main.count('executeBacklogItem')).toBe(0);
+    const row = await place();
+    expect([row.top >= top - 1, row.bottom <= bottom + 1]).toEqual([true, true]);
+    await pressMainButton();
+    expect(await main.called('executeBacklogItem')).toMatchObject([{ item: { content: 'Text of d0' } }]);
+  });
+
   test('a user who returns to the queue starts with the first draft', async () => {
     await open({ maya: [draft('d1'), draft('d2')] });
     await main.reads(`${current} .text`, 'Text of d1');
@@ -170,7 +189,7 @@ test('typed text and running actions survive every event', async () => {
   await main.send('agent-status', { agentId: 'maya', running: true });
   expect(await rows()).toEqual(['Text of d0', 'Text of d1', 'Text of d2']);
   await main.reads('[data-key="maya d1"] footer .buttons', /Replying…$/);
-  expect(await main.page.$$eval('[data-key="maya d1"] footer button:enabled', (all) => all.length)).toBe(1);
+  expect(await main.page.$$eval('[data-key="maya d1"] footer button:enabled', (all) => all.length)).toBe(0);
   await main.click('.skip-panel button::-p-text(Skip and learn)');
   expect(await main.called('saveFeedback')).toMatchObject([
     { entry: { action: 'deleted', note: 'wrong topic for this agent; dead or stale thread; Too late.' } },

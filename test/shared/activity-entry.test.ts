@@ -39,6 +39,14 @@ test('a reply is recorded with its recipient, its address and the text that it a
   });
 });
 
+test.each<[PlatformKey, Partial<StateLogEntry>, string]>([
+  ['twitter-post', { tweet: 'Hi', url: 'https://x.com/ann/status/1' }, 'https://x.com/ann/status/1'],
+  ['threads-post', { post: 'Hi' }, 'https://www.threads.com/@ann'],
+])('a link leads to what %s has published', (platform, entry, postUrl) => {
+  const agent = { twitterHandle: 'ann', threadsHandle: '@ann' };
+  expect(normalized(platform, { type: 'post', ...entry }, agent)).toMatchObject({ content: 'Hi', postUrl });
+});
+
 test('the recipient of a Reddit reply is the person in the thread, not the subreddit', () => {
   const entry = { subreddit: 'SaaS', reply: 'Try this', url: 'https://reddit.com/1' };
   expect(normalized('reddit-reply', entry)).toMatchObject({

@@ -150,7 +150,9 @@ function onKey(event: KeyboardEvent): void {
   if (key === 'Enter' && isCommand(event)) {
     // Sending cannot be undone, so this key only moves the focus to the button. A second key press then
     // sends.
-    if (!isHeld) focusIn(view.current, '.primary');
+    if (isHeld) return;
+    rowOf(view.current)?.scrollIntoView({ block: 'nearest' });
+    focusIn(view.current, '.primary');
   } else if (isOnRow && (key === 'ArrowDown' || key === 'ArrowUp'))
     moveTo(neighbour(key === 'ArrowDown' ? 1 : -1));
   else if (isOnRow && key === 'Enter') focusIn(view.current, '.body');

@@ -15,7 +15,7 @@ import {
   region,
   removeSpacer,
 } from '../../kit/kit.ts';
-import { agentName } from '../agent-name.ts';
+import { accountText, agentName } from '../agent-name.ts';
 import { hasJustDecided } from '../just-decided.ts';
 import { state } from '../state.ts';
 import { otherView, type QueueButton, type QueueRow } from './sources.ts';
@@ -28,6 +28,7 @@ export const queueRow = region((key: string) => {
   if (!row) return nothing;
   const agent = state.agentsMap.get(row.agentId);
   const name = agentName(agent);
+  const account = agent && accountText(agent);
   return html`<article
     class="queue-row ${isCurrent ? 'current' : ''} ${row.isSettled ? 'settled' : ''}"
     data-key=${key}
@@ -42,7 +43,7 @@ export const queueRow = region((key: string) => {
       ${row.context}
     </div>
     <div class="draft">
-      <header>${agent ? logo(platformBrand(agent.platform)) : nothing}<b class="cut" data-tip=${name}>${name}</b><span class="mark">${row.mark}</span></header>
+      <header>${agent ? logo(platformBrand(agent.platform)) : nothing}<b class="cut" data-tip=${name}>${name}</b>${account ? html`<span class="cut" data-tip=${account}>${account}</span>` : nothing}<span class="mark">${row.mark}</span></header>
       <p class="text">${row.text}</p>
       ${row.notes?.map(({ text, tone = '', action }) => html`<p class="note ${tone}">${text} ${action ?? nothing}</p>`)}
     </div>
@@ -94,9 +95,20 @@ function buttons(key: string, row: QueueRow, isCurrent: boolean) {
   const main = mainButton(row);
   // Other rows only show the button of a running action.
   const busy = isCurrent ? [] : all.filter((one) => one.busy);
-  return html`<footer>${link ?? nothing}<span class="buttons">${(busy.length > 0 ? busy : all).map((one) =>
+  return html`<footer>${isCurrent ? (link ?? nothing) : busy.length > 0 ? nothing : whose(row)}<span class="buttons">${(
+    busy.length > 0 ? busy : all
+  ).map((one) =>
     one.icon ? iconButton(key, one) : textButton(key, one, one === main, isCurrent),
   )}${more && busy.length === 0 ? moreButton(key, more) : nothing}</span></footer>`;
+}
+
+/** On other rows, the buttons cover the agent's name. It must be in sight when one of them is pressed. */
+function whose({ agentId }: QueueRow) {
+  const agent = state.agentsMap.get(agentId);
+  return (
+    agent &&
+    html`<span class="whose">${logo(platformBrand(agent.platform))}<b class="cut">${agentName(agent)}</b></span>`
+  );
 }
 
 function mainButton({ buttons }: QueueRow): QueueButton | undefined {
@@ -162,14 +174,14 @@ function openMore(): void {
   document.querySelector<HTMLElement>('.queue-row.current .more > button')?.click();
 }
 
-/** Clicks the main button. If it is not visible, only scrolls to it, so that the user can read first. */
+/** Clicks the main button. If the row is not in sight, only scrolls to it, so that the user can read first. */
 export function pressMainButton(): void {
   const key = view.current;
   const row = currentRow();
   const button = row && mainButton(row);
-  const element = key && rowElement(key)?.querySelector('footer');
+  const element = key && rowElement(key);
   if (!button || button.disabled || !element || hasJustDecided()) return;
-  if (!isInSight(element)) element.scrollIntoView({ block: 'nearest' });
+  if (!isInSight(element)) element.scrollIntoView({ block: isTooTall(element) ? 'end' : 'nearest' });
   else if (button.careful) element.querySelector<HTMLElement>('.primary')?.focus();
   else button.run();
 }
@@ -179,11 +191,18 @@ function currentRow(): QueueRow | undefined {
   return row?.panel ? undefined : row;
 }
 
-function isInSight(element: Element): boolean {
-  const list = element.closest('.queue-rows')?.getBoundingClientRect();
-  const { top, bottom } = element.getBoundingClientRect();
-  return list !== undefined && top >= list.top - 1 && bottom <= list.bottom + 1;
+/** The whole row, or the end of one that is taller than the list. */
+function isInSight(row: Element): boolean {
+  const list = rowList()?.getBoundingClientRect();
+  const { top, bottom } = row.getBoundingClientRect();
+  return (
+    list !== undefined &&
+    bottom <= list.bottom + 1 &&
+    (isTooTall(row) ? bottom >= list.bottom - 1 : top >= list.top - 1)
+  );
 }
+
+const isTooTall = (row: Element) => row.clientHeight > (rowList()?.clientHeight ?? 0);
 
 function point(key: string | null): void {
   const before = view.pointed;
