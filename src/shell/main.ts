@@ -18,6 +18,7 @@ try {
     troubles: trouble ? [trouble] : [],
   });
 } catch (error) {
-  console.error((error as Error).message);
+  // On Windows, the console writes into a file by now, and the user would see nothing.
+  process.stderr.write(`${(error as Error).message}\n`);
   process.exit(1);
 }
