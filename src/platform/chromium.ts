@@ -28,13 +28,15 @@ export function findBrowser(wanted = process.env.TARVO_BROWSER): string {
     if (program) return program;
     throw new Error(`TARVO_BROWSER names "${wanted}", but there is no such program.`);
   }
-  const found = usualPlaces().filter(isProgram);
+  const found = installedBrowsers();
   const program = found.find((path) => !isLastChoice(path)) ?? found[0];
   if (program) return program;
   throw new Error(
     'No browser found. Install Chromium, Google Chrome or Microsoft Edge, or name the program in TARVO_BROWSER.',
   );
 }
+
+export const installedBrowsers = (): string[] => usualPlaces().filter(isProgram);
 
 /** A snap package cannot read the hidden folder that contains the profiles. */
 const isLastChoice = (path: string) => path.startsWith('/snap/') || isLinkBrowser(path);

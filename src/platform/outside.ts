@@ -3,7 +3,7 @@
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { resolve } from 'node:path';
-import { findBrowser, isLinkBrowser, rootSwitches } from './chromium.ts';
+import { findBrowser, installedBrowsers, isLinkBrowser, rootSwitches } from './chromium.ts';
 
 /**
  * A program that cannot open anything has ended by then. Others may run as long as the thing that they
@@ -31,12 +31,12 @@ export function openFolder(path: string): Promise<boolean> {
 }
 
 /**
- * For macOS, if the user's own browser is also the program that shows our window. `open` could pass the
- * address to our window, so the browser is started directly. Without our profile, it uses the user's.
+ * For macOS, if the user's own browser is one that also shows our window, or in which agents work. `open` could
+ * pass the address to us, so the browser is started directly. Without our profile, it uses the user's.
  */
 function sharedBrowser(address: string): string[][] {
-  const ours = findBrowser();
-  return isLinkBrowser(ours) ? [[ours, address]] : [];
+  const own = [findBrowser(), ...installedBrowsers()].find(isLinkBrowser);
+  return own ? [[own, address]] : [];
 }
 
 /** The variable BROWSER: commands separated by colons, with %s in place of the address. */

@@ -134,6 +134,27 @@ test('on a Mac, an address is opened by starting the browser directly if it also
   }
 });
 
+test('on a Mac, agents may still be logged in in the browser that opens links, which is then started directly', async () => {
+  const home = temporaryFolder();
+  const note = join(home, 'note');
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('PATH', home);
+  vi.stubEnv('TARVO_BROWSER', '');
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  const [chrome, edge] = ['Google Chrome', 'Microsoft Edge'].map((name) => {
+    const folder = join(home, `Applications/${name}.app/Contents/MacOS`);
+    mkdirSync(folder, { recursive: true });
+    return writeProgram(folder, name, `echo "$0 $@" > ${note}`);
+  });
+  writeProgram(home, 'open', `echo "open $@" > ${note}`);
+  writeProgram(home, 'osascript', `echo '${home}/Applications/Google Chrome.app'`);
+  vi.resetModules();
+  const { findBrowser, openAddress } = await import('../../src/platform/platform.ts');
+  expect(findBrowser()).toBe(edge);
+  expect(await openAddress('https://example.com/')).toBe(true);
+  expect(readFileSync(note, 'utf8').trim()).toBe(`${chrome} https://example.com/`);
+});
+
 test("the folders of the user are taken from the desktop's settings", () => {
   const config = temporaryFolder();
   vi.stubEnv('XDG_CONFIG_HOME', config);
