@@ -13,12 +13,17 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
       return `${note} "run" in GET /v1/agents/${agentId} tells how far it is and what came of it.`;
     },
 
-    afterScheduler({ schedulerOn, pausedAt, nextRunAt }: Agent): string {
+    /** `planned`: the times of the runs that the calendar holds. */
+    afterScheduler({ schedulerOn, pausedAt, nextRunAt }: Agent, planned: Ms[]): string {
       if (!schedulerOn) {
         const approved = pausedAt ? 'waits until it is started again' : 'goes out at its time all the same';
-        return `The agent does not run by itself. What was approved ${approved}.`;
+        const off =
+          planned.length > 0
+            ? `only runs at the times planned in the calendar: ${planned.map(isoDate).join(', ')}`
+            : 'does not run by itself';
+        return `The agent ${off}. What was approved ${approved}.`;
       }
-      const at = nextRunAt ? `, next at ${new Date(nextRunAt).toISOString()}` : '';
+      const at = nextRunAt ? `, next at ${isoDate(nextRunAt)}` : '';
       return `The agent runs by itself${at}.`;
     },
 
@@ -54,8 +59,17 @@ export async function withNext<Answer extends { ok: boolean }>(
   return answer.ok ? { ...answer, next: next(answer as Extract<Answer, { ok: true }>) } : answer;
 }
 
+/** The times at which an agent runs once, as planned in the calendar. */
+export const plannedRuns = (store: Pick<Store, 'loadScheduledRuns'>, agentId: string): Ms[] =>
+  (store.loadScheduledRuns()[agentId] ?? [])
+    .filter(({ status }) => status === 'scheduled')
+    .map(({ runAt }) => runAt)
+    .sort((one, other) => one - other);
+
+const isoDate = (at: Ms) => new Date(at).toISOString();
+
 function leaves(how: string, at: Ms): string {
   if (at <= Date.now() + MINUTE)
     return `It is ${how} now, or as soon as the agents have ended what they are at.`;
-  return `It is ${how} at ${new Date(at).toISOString()} unless it is cancelled before.`;
+  return `It is ${how} at ${isoDate(at)} unless it is cancelled before.`;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { type Channel, type Handler, HOUR, type PayloadOf } from '../../src/shared/shared.ts';
 import { agent, engine } from '../engine/setup.ts';
 import { serve } from './api.ts';
 
@@ -23,4 +24,22 @@ test('when a run is started, the answers say how far it is, and where its result
   const { next } = await ask('POST', '/agents/a/run');
   expect(next).toContain('"run" in GET /v1/agents/a');
   await expect.poll(async () => (await ask('GET', '/agents/a')).agent.run.state).toBe('ended');
+});
+
+test('switching an agent off pauses its one-time windows, and the answers name the single runs that remain', async () => {
+  const { engine: service, host } = engine({ agents: [agent('a')] });
+  const { ask } = await serve(host, service.handlers, { engine: service });
+  const [startsAt, endsAt, runAt] = [2, 8, 30].map((hours) => Date.now() + hours * HOUR);
+  const request = <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
+    (service.handlers[channel] as Handler<C>)(payload, { via: 'app' });
+  const schedule = { startsAt, endsAt, frequencyMinutes: 60 };
+  await request('save-temporary-automation', { agentId: 'a', schedule });
+  await request('schedule-agent-run', { agentId: 'a', runAt });
+
+  const { next } = await ask('POST', '/agents/a/scheduler', { on: false });
+  expect(next).toContain(`only runs at the times planned in the calendar: ${new Date(runAt).toISOString()}.`);
+  expect((await ask('GET', '/agents/a')).agent.plannedRuns).toEqual([runAt]);
+  expect(await request('get-automation-catalog', 'a')).toMatchObject({
+    catalog: { items: [{ temporary: [{ enabled: false }] }] },
+  });
 });

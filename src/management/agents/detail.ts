@@ -14,6 +14,7 @@ import {
 } from '../../shared/shared.ts';
 import { configRevision, isUnreadable, type Store } from '../../store/store.ts';
 import { dailyRoom, summarizeDmQueue } from '../dm-queue.ts';
+import { plannedRuns } from '../next.ts';
 import { type ManagementServices, trim } from '../route.ts';
 import { effectiveSearchTerms, effectiveTargeting } from './effective.ts';
 import { kindOf } from './guide.ts';
@@ -21,7 +22,7 @@ import { kindOf } from './guide.ts';
 const FEW = 5;
 
 export async function agentDetail(
-  store: Pick<Store, 'getStateFile'>,
+  store: Pick<Store, 'getStateFile' | 'loadScheduledRuns'>,
   { invoke, loadAgentState, engine }: ManagementServices,
   agent: Agent,
 ) {
@@ -35,6 +36,7 @@ export async function agentDetail(
     effectiveTargeting: effectiveTargeting(agent),
     ...loginOf(agent, await undefinedIfUnreadable(() => invoke('check-agent-login', agentId))),
     run: engine.runStateOf(agent),
+    plannedRuns: (await undefinedIfUnreadable(() => plannedRuns(store, agentId))) ?? [],
     state: (await undefinedIfUnreadable(state)) ?? null,
     pendingBacklog: (pending ?? []).slice(0, FEW).map(({ id, type, content, generatedAt, options }) => ({
       id,

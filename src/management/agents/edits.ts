@@ -13,7 +13,7 @@ import {
 } from '../../shared/shared.ts';
 import { changeAgent, configRevision, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
-import { createNext } from '../next.ts';
+import { createNext, plannedRuns } from '../next.ts';
 import {
   type Input,
   isMissing,
@@ -66,6 +66,16 @@ export function createEdits(
           'stale_revision',
           'Agent configuration changed since it was inspected. Inspect it again before editing.',
         );
+  }
+
+  /** The window's "Pause" button does the same. */
+  async function pauseWindows(agentId: string): Promise<void> {
+    const answer = await invoke('get-automation-catalog', agentId);
+    const items = answer.ok ? answer.catalog.items : [];
+    const windows = items.flatMap(({ temporary }) => temporary).filter(({ enabled }) => enabled);
+    for (const { id: scheduleId, revision: expectedRevision } of windows) {
+      await invoke('mutate-automation-schedule', { agentId, scheduleId, action: 'pause', expectedRevision });
+    }
   }
 
   function editConfirmation(agentId: string, changed: string[], mappings: object = {}, more: object = {}) {
@@ -187,8 +197,9 @@ export function createEdits(
       }
       const answer = await invoke(body.on === true ? 'start-scheduler' : 'stop-scheduler', agentId);
       if (!answer.ok) return answer;
+      if (body.on !== true) await pauseWindows(agentId);
       const warning = warningFor(body.expectedRevision);
-      const sentence = next.afterScheduler(getAgentOr404(store, agentId));
+      const sentence = next.afterScheduler(getAgentOr404(store, agentId), plannedRuns(store, agentId));
       return editConfirmation(agentId, ['schedulerOn'], { on: 'schedulerOn' }, { warning, next: sentence });
     },
   };

@@ -1,7 +1,7 @@
 // When agents run: schedules, single planned runs, and automation on or off for this session.
 
 import type { AutomationSchedule, ScheduledRun } from '../records/records.ts';
-import { id } from './needs.ts';
+import { id, number, oneOf, optional } from './needs.ts';
 import { answers, answersBare } from './request.ts';
 import type {
   AutomationOperation,
@@ -16,9 +16,9 @@ export const automationRequests = {
   'stop-scheduler': answers<string>().needs(id).as('stopScheduler'),
   'start-automation-now': answers<string, { nextRunAt: number | null }>().as('startAutomationNow'),
   /** Schedules of the given agent, or of all agents. */
-  'get-automation-catalog': answers<string | undefined, { catalog: ScheduleCatalog }>().as(
-    'getAutomationCatalog',
-  ),
+  'get-automation-catalog': answers<string | undefined, { catalog: ScheduleCatalog }>()
+    .needs(optional(id))
+    .as('getAutomationCatalog'),
   'save-recurring-automation': answers<
     { agentId: string; schedule: RecurringInput; expectedRevision?: number },
     { schedule: AutomationSchedule; catalog: ScheduleCatalog }
@@ -30,7 +30,14 @@ export const automationRequests = {
   'mutate-automation-schedule': answers<
     { agentId: string; scheduleId: string; action: 'pause' | 'resume' | 'cancel'; expectedRevision?: number },
     { catalog: ScheduleCatalog }
-  >().as('mutateAutomationSchedule'),
+  >()
+    .needs({
+      agentId: id,
+      scheduleId: id,
+      action: oneOf('pause', 'resume', 'cancel'),
+      expectedRevision: optional(number()),
+    })
+    .as('mutateAutomationSchedule'),
   'apply-automation-changes': answers<
     { operations: AutomationOperation[] },
     { results: unknown[]; catalog: ScheduleCatalog },
