@@ -67,6 +67,8 @@ export interface AgentBrowser extends BrowserPages, Omit<Logins, 'isLoggedIn' | 
   /** Copies the logins of the external browser that earlier versions used, once. Never fails. */
   migrateLogins(): Promise<void>;
 
+  /** Whether the browser has a network that leads anywhere. False while it does not run. */
+  hasNetwork(): Promise<boolean>;
   /** The browser's user agent, for requests made outside of it. */
   buildChromeUA(): string;
   handlers: Handlers;
@@ -132,6 +134,7 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
     async migrateLogins() {
       if (!legacy) await migrateLogins(host, background, port + 1);
     },
+    hasNetwork: background.hasNetwork,
     buildChromeUA: () => chromeUserAgent(background.version()),
     handlers: {
       ...login.handlers,

@@ -4,8 +4,8 @@
 import { request } from 'node:https';
 
 /** Addresses that always answer. Nothing is told to them but that somebody is there. */
-const ALWAYS_THERE = ['www.google.com', 'www.microsoft.com', 'www.apple.com'];
-const ANSWER_MS = 5_000;
+export const ALWAYS_THERE = ['www.google.com', 'www.microsoft.com', 'www.apple.com'];
+export const ANSWER_MS = 5_000;
 
 /** Ask this after something has failed: where these addresses are blocked, others may still answer. */
 export async function hasNetwork(hosts = ALWAYS_THERE): Promise<boolean> {

@@ -117,7 +117,8 @@ export async function compose(environment: AppEnvironment) {
     emit,
     broadcastCalendarUpdate: (payload = {}) => emit('calendar-updated', payload),
     trackEvent: account.trackEvent,
-    hasNetwork: isOnline,
+    // Sites are opened in the browser, which may have a way out that this process does not have.
+    hasNetwork: async () => (await isOnline()) || (!pretended && (await browser.hasNetwork())),
     chooseSavePath: saving.chooseSavePath,
     showAgentBrowser(agentId, label = null, { switchTab = true, askedAt, userOn } = {}) {
       if (browser.legacy) return;

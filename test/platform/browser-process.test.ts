@@ -2,6 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer from 'puppeteer-core';
@@ -9,6 +11,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { splitWords } from '../../src/platform/browser/words.ts';
 import { browserSession } from '../../src/platform/browser-session.ts';
 import { createBackgroundBrowser, findBrowser, rootSwitches } from '../../src/platform/platform.ts';
+import { makeCertificate } from '../doubles/certificate.ts';
 import { isClosedToOthers } from '../doubles/closed-to-others.ts';
 import { freePort } from '../doubles/port.ts';
 
@@ -134,4 +137,23 @@ test.each([
   ['', []],
 ])('switches are split like on a command line: %s', (line, words) => {
   expect(splitWords(line)).toEqual(words);
+});
+
+test('the browser has a network if an address answers it with its own certificate', async () => {
+  const certificate = makeCertificate();
+  const server = createSecureServer(certificate, (_, answer) => answer.end()).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const here = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const everywhere = `--host-resolver-rules="MAP * ${here}" --ip-address-space-overrides=${here}=public`;
+  for (const [trusted, answer] of [
+    ['', false], // as in a hotel that wants a login first
+    [`--ignore-certificate-errors-spki-list=${certificate.fingerprint}`, true],
+  ] as const) {
+    vi.stubEnv('TARVO_BROWSER_ARGS', `${everywhere} ${trusted}`);
+    const browser = (await place()).open();
+    expect(await browser.hasNetwork()).toBe(false);
+    await browser.start();
+    expect(await browser.hasNetwork()).toBe(answer);
+  }
 });

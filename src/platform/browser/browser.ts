@@ -4,6 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, CDPSession, CookieData, Page, Protocol, Target } from 'puppeteer-core';
 import { browserSession } from '../browser-session.ts';
+import { ALWAYS_THERE, ANSWER_MS } from '../network.ts';
 import { openAddress } from '../outside.ts';
 import { renewFocusEmulation } from './focus.ts';
 import { type HostWindow, openHostWindow } from './host-window.ts';
@@ -48,6 +49,11 @@ export interface BackgroundBrowser {
   sendToBack(): Promise<void>;
   /** Makes all views paint again that have stopped. */
   wakeViews(): Promise<void>;
+  /**
+   * Whether the browser has a network that leads anywhere. It may know of a proxy that this process does not
+   * know. False while it does not run.
+   */
+  hasNetwork(): Promise<boolean>;
   /** The full version of the engine; known after the first start. */
   version(): string | undefined;
   /** Closes the connection. The process and its lasting views stay. */
@@ -308,6 +314,11 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     async wakeViews() {
       await wakeViews(await connection());
     },
+    async hasNetwork() {
+      const anchor = active && anchorId && (await pageOf(active.browser, anchorId));
+      if (!anchor) return false;
+      return anchor.evaluate(reachesAny, ALWAYS_THERE, ANSWER_MS).catch(() => false);
+    },
     version: () => version,
     async disconnect() {
       const current = await connecting?.catch(() => null);
@@ -325,6 +336,16 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     },
   };
   return self;
+}
+
+/** Runs in a page, which learns nothing of the answer but that there is one. */
+function reachesAny(hosts: string[], ms: number): Promise<boolean> {
+  const signal = AbortSignal.timeout(ms);
+  const ask = (host: string) => fetch(`https://${host}/`, { method: 'HEAD', mode: 'no-cors', signal });
+  return Promise.any(hosts.map(ask)).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** The view whose page has requested a window with this address. */
