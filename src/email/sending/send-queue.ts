@@ -111,7 +111,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     }
     // It got another time after it was added.
     if (message.scheduled_at && Date.parse(message.scheduled_at) > Date.now()) return 0;
-    // A delayed e-mail waits for the day of its reader. The planned time and the button "Send" come back to it.
+    // A delayed e-mail waits for the day of its reader. It is added again then.
     if (!entry.isAsked && hourToWaitFor(message)) return 0;
     // The mailbox is pausing. The planned e-mail is put into the queue again after that.
     if (message.scheduled_at && restOf(accountOf(messageId))) return 0;

@@ -607,6 +607,22 @@ test.each(['2026-08-24T11:00:00', '2027-01-04T11:00:00'])(
   },
 );
 
+test('after a night in which the computer was off, e-mails leave by themselves', async () => {
+  const { mailbox, draft, ask, db, sending, outcome } = senderAt(server());
+  mailbox();
+  at('2026-08-03T19:30:00');
+  const [planned, asked] = ['planned', 'asked'].map((name) => draft(person(name)).id);
+  await ask('email-approve', { agentId: 'a', messageIds: [planned, asked] });
+  db.setSchedule(planned, isoTime());
+  db.requestSend(asked, false);
+  at('2026-08-04T06:30:00');
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
+  at('2026-08-04T08:30:00');
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual(['sending planned', 'sent planned', 'sending asked', 'sent asked']);
+});
+
 test('if the computer sleeps for weeks between two e-mails, the second one waits for the user', async () => {
   const { mailbox, draft, ask, db, inbox, outcome } = senderAt(server());
   mailbox();
