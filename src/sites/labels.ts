@@ -53,6 +53,7 @@ const LABELS = {
 
   'reddit.user-menu': /user menu/i,
   'reddit.comment': /^comment$/i,
+  'reddit.reply': /^reply$/i,
   /** Buttons that show more of a thread. */
   'reddit.more': /(view|see|load|\d+) more comment|show more|more repl/i,
   'reddit.flair': /flair/i,
@@ -77,6 +78,8 @@ const LABELS = {
   'threads.gone':
     /^(this (post|content) isn.t available|this post is not available|sorry, this page isn.t available)[.!]?$/i,
 
+  'google.website': /\bwebsite\b/i,
+
   'instagram.post': /^post$/i,
   'instagram.pinned': /pinned/i,
   'instagram.private': /this account is private/i,
@@ -87,6 +90,14 @@ const LABELS = {
     /^(sent|seen|delivered|message|details|information|today|yesterday|active now)$/i,
 
   'x.ad': /^(Ad|Promoted)$/,
+  /** Why a list shows a post, above it. */
+  'x.reposted': /\b(reposted|retweeted)\b/i,
+  'x.pinned': /^pinned\b/i,
+  'x.replying-to': /\breplying to @/i,
+  'x.follows-you': /^follows you$/i,
+  /** Other lines about following in a list of people. */
+  'x.followed': /^(follow|following|followed by\b.*|click to follow\b.*)$/i,
+  'x.following': /^(following|unfollow)\b/i,
   'x.send': /^(reply|post)$/i,
   /** The button that throws away an unsent text. The other one saves it. */
   'x.discard': /^discard$/i,

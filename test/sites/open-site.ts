@@ -4,7 +4,7 @@ import type { CookieData, Page } from 'puppeteer-core';
 import { splitWords } from '../../src/platform/browser/words.ts';
 import { launchTestBrowser } from '../doubles/chromium.ts';
 import { inInventedLanguage } from '../doubles/invented-language.ts';
-import { type Site, type Sites, serveSites } from '../doubles/sites.ts';
+import { type Site, type SiteAnswer, type Sites, serveSites } from '../doubles/sites.ts';
 
 export interface OpenSite extends AsyncDisposable {
   sites: Sites;
@@ -19,11 +19,26 @@ interface Double {
   session(name: string): CookieData | CookieData[];
 }
 
+/** What the sites show by their marks, as well as in words. */
+const MARKS =
+  / (?:data-testid=\\?"(?:userFollowIndicator|socialContext)\\?"|slot=\\?"comment-reply\\?")|(?<=Replying to )<a [^>]*>(?=@\w+<)/g;
+
+/**
+ * Pages in English without these marks: sites change them, and not all of their layouts have them. What they say
+ * is enough there.
+ */
+function withWordsAlone(answer: SiteAnswer): SiteAnswer {
+  if (typeof answer === 'string') return answer.replace(MARKS, '');
+  return typeof answer?.body === 'string' ? { ...answer, body: answer.body.replace(MARKS, '') } : answer;
+}
+
 export async function openSite(double: Double, ...hosts: string[]): Promise<OpenSite> {
   const names = new Set<string>();
   let language = '';
-  const site: Site = (request) =>
-    language ? inInventedLanguage({ ...double, names }, language, request) : double.site(request);
+  const site: Site = async (request) =>
+    language
+      ? inInventedLanguage({ ...double, names }, language, request)
+      : withWordsAlone(await double.site(request));
   const sites = await serveSites(Object.fromEntries(hosts.map((host) => [host, site])));
   const browser = await launchTestBrowser({ args: splitWords(sites.browserArgs) });
   const [page] = await browser.pages();

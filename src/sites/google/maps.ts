@@ -54,7 +54,10 @@ const scrollList: Action<[], void> = {
   },
 };
 
-/** The web site of a business is the only link of its card that leads away from Google. */
+/**
+ * The web site of a business is mostly the only link of its card that leads away from Google. Restaurants may also
+ * have one for orders.
+ */
 function readCards(dom: Dom, max: number): ShownCard[] {
   const isGoogles = ({ hostname }: HTMLAnchorElement) => /(^|\.)google\.[a-z.]+$/.test(hostname);
   const leadsAway = (link: HTMLAnchorElement) =>
@@ -67,7 +70,8 @@ function readCards(dom: Dom, max: number): ShownCard[] {
     const card = (link.closest('[jsaction]') ?? link).parentElement;
     if (!card) return [];
     const others = dom.findAll('a[href]', card) as HTMLAnchorElement[];
-    const website = others.find(leadsAway) ?? others.find(mayLeadAway);
+    const away = [...others.filter(leadsAway), ...others.filter(mayLeadAway)];
+    const website = away.find((other) => dom.says(other, 'google.website') === 'yes') ?? away[0];
     return {
       label: link.getAttribute('aria-label')?.trim() ?? '',
       placeUrl: link.href,

@@ -125,9 +125,11 @@ function readResults(dom: Dom, postUrn: string, rows: string, texts: string): Re
     // The first link can be a picture without a name.
     const person = people.find((link) => dom.textOf(link)) ?? people[0];
     const slug = /\/in\/([^/?#]+)/.exec(person?.getAttribute('href') ?? '')?.[1] ?? '';
+    const longest = '1,000,000 comments'.length;
     const counter = dom
-      .findAll('button, a, [role="button"]', row)
-      .find((control) => dom.says(control, 'linkedin.number-of-comments') === 'yes');
+      .findAll('*', row)
+      .filter((part) => (part.textContent ?? '').trim().length <= longest)
+      .find((part) => dom.says(part, 'linkedin.number-of-comments') === 'yes');
     const comments = Number(dom.textOf(counter).replace(/\D/g, ''));
     return [{ text, author: dom.textOf(person), slug, urn, comments }];
   });

@@ -108,7 +108,11 @@ const clickReply: Action<[target: Target], boolean> = {
     // Answers are inside the element of the comment that they answer, and have their own buttons.
     const isOwn = (element: Element) => dom.enclosing('shreddit-comment', element) === comment;
     const hasActions = dom.findAll('shreddit-comment-action-row', comment).some(isOwn);
-    const reply = dom.findAll('[slot="comment-reply"] button', comment).find(isOwn);
+    const reply =
+      dom.findAll('[slot="comment-reply"] button', comment).find(isOwn) ??
+      dom
+        .findAll('button', comment)
+        .find((button) => isOwn(button) && dom.says(dom.textOf(button), 'reddit.reply') === 'yes');
     if (!hasActions || !reply) return false;
     reply.click();
     return true;

@@ -36,7 +36,8 @@ function readRows(dom: Dom): { rows: PostRow[]; siteText: string } {
     const outermost = words.filter((element) => !words.some((o) => o !== element && o.contains(element)));
     const context = outermost.reduce((rest, element) => rest.replace(dom.linesOf(element), ''), whole);
     const answers = context.split('\n').find((line) => dom.says(line, 'threads.replying-to') === 'yes');
-    const answered = /([\w.]+)\W*$/.exec(answers ?? '');
+    // The name can stand on the next line.
+    const answered = answers && /@([\w.]+)/.exec(context.slice(context.indexOf(answers)));
     rows.push({
       url: link.href,
       author: box ? (dom.find(authorLink, box)?.getAttribute('href')?.split('/')[1].slice(1) ?? null) : null,

@@ -93,8 +93,15 @@ export function readCards(dom: Dom, selector: string, statusPath: string, limit 
         .findAll('a[href^="/"]', card)
         .filter((link) => !link.closest('[data-testid="User-Name"], [data-testid="tweetText"]'));
       const context = dom.find('[data-testid="socialContext"]', card);
+      /** What the site says about the post. */
+      const around = dom.allText(card, '[data-testid="User-Name"], [data-testid="tweetText"]');
       // Whoever reposted it is linked there.
-      const isRepost = context && (context.closest('a') ?? dom.find('a', context)) !== null;
+      const isRepost =
+        (context && (context.closest('a') ?? dom.find('a', context)) !== null) ||
+        dom.says(around.slice(0, 80), 'x.reposted') === 'yes';
+      const isOther = context !== null || dom.says(around, 'x.pinned') === 'yes';
+      const isAnswer = dom.says(around, 'x.replying-to') === 'yes';
+      const [firstNames = ''] = /(?:@\w+[\s,]*(?:\p{L}+\s+(?=@))?)+/u.exec(around) ?? [];
       return {
         path: time ? pathOf(time.closest('a')) : (links.map(pathOf).find((path) => path !== null) ?? null),
         datetime: time?.getAttribute('datetime') ?? null,
@@ -109,8 +116,10 @@ export function readCards(dom: Dom, selector: string, statusPath: string, limit 
                 dom.says(dom.textOf(label), 'x.ad') === 'yes' &&
                 !label.closest('a, [data-testid="tweetText"]'),
             ),
-        answered: named.flatMap((link) => /^@(\w+)$/.exec(dom.textOf(link))?.[1] ?? []),
-        reason: context && (isRepost ? 'repost' : 'other'),
+        answered: (isAnswer ? (firstNames.match(/@\w+/g) ?? []) : named.map(dom.textOf)).flatMap(
+          (name) => /^@(\w+)$/.exec(name)?.[1] ?? [],
+        ),
+        reason: isRepost ? 'repost' : isOther ? 'other' : null,
       };
     });
 }

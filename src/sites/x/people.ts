@@ -89,9 +89,11 @@ function followsViewer(dom: Dom, handle: string): boolean {
   const column = dom.find('[data-testid="primaryColumn"]');
   if (!column || location.pathname.replaceAll('/', '').toLowerCase() !== handle) return false;
   return dom
-    .findAll('[data-testid="userFollowIndicator"]', column)
+    .findAll('[data-testid="userFollowIndicator"], span', column)
     .some(
       (label) =>
+        (label.dataset.testid === 'userFollowIndicator' ||
+          dom.says(dom.textOf(label), 'x.follows-you') === 'yes') &&
         label.getClientRects().length > 0 &&
         !label.closest('article[data-testid="tweet"], [data-testid="UserCell"]'),
     );
@@ -109,8 +111,8 @@ const followAction: Action<[handle: string, click: boolean], FollowState> = {
       const id = button.dataset.testid ?? '';
       const people = label.match(/@\w+/g) ?? [];
       if (people.length !== 1 || people[0] !== `@${handle}` || button.getClientRects().length === 0) continue;
-      if (id.endsWith('-unfollow')) return 'following';
-      if (id.endsWith('-cancel') || dom.says(label, 'x.requested') === 'yes') return 'requested';
+      if (id.endsWith('-unfollow') || dom.says(label, 'x.following') === 'yes') return 'following';
+      if (id.endsWith('-cancel') || dom.says(button, 'x.requested') === 'yes') return 'requested';
       if (!id.endsWith('-follow')) continue;
       if (button.matches(':disabled, [aria-disabled="true"]')) return 'unavailable';
       if (click) button.click();

@@ -106,12 +106,15 @@ function userCells(dom: Dom, mainOnly: boolean): UserCell[] {
       const told = lines.slice(name ? 1 : 0).filter((line) => !isHandle(line));
       const indicator = dom.find('[data-testid="userFollowIndicator"]', cell);
       const labels = [indicator, ...dom.findAll('button, [role="button"]', cell)].map(dom.textOf);
+      const saysFollows = (line: string) => dom.says(line, 'x.follows-you') === 'yes';
+      const isLabel = (line: string) =>
+        labels.includes(line) || saysFollows(line) || dom.says(line, 'x.followed') === 'yes';
       return [
         {
           handle,
           name,
-          bio: told.filter((line) => !labels.includes(line)).join(' '),
-          followsYou: indicator !== null,
+          bio: told.filter((line) => !isLabel(line)).join(' '),
+          followsYou: indicator !== null || told.some(saysFollows),
         },
       ];
     });
