@@ -1,7 +1,7 @@
 // Turns an agent's log entry into the common form that the activity log and the calendar use.
 
 import { agentModelLabel } from './ai-providers.ts';
-import { normHandle } from './handle.ts';
+import { linkedinSlug, normHandle } from './handle.ts';
 import { platformChannel, platformFacts, siteAddress } from './platforms.ts';
 import type {
   ActivityEntry,
@@ -122,7 +122,8 @@ export function normalizeRunEntry(entry: StateLogEntry, agent: Agent): ActivityE
     channel,
     method,
     recipient,
-    recipientKey: normalizeRecipient(channel, recipient),
+    // Messages on LinkedIn only know the address of the profile, so it identifies people in comments, too.
+    recipientKey: recipient && (linkedinSlug(entry.profileUrl) ?? normalizeRecipient(channel, recipient)),
   };
 }
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { plainText, searchVariants } from '../../src/agents/common/common.ts';
+import { publisher } from '../../src/agents/reddit-reply/publisher.ts';
 import { settings } from '../../src/agents/reddit-reply/settings.ts';
 import { postSignals } from '../../src/agents/reddit-reply/signals.ts';
 import { changeState, loadState } from '../../src/agents/reddit-reply/state.ts';
@@ -328,4 +329,9 @@ test.each([
   ['Anything', {}, false],
 ])('"%s" mentions the product %o: %s', (reply, product, expected) => {
   expect(mentionsProduct(reply, product)).toBe(expected);
+});
+
+test('the weekly threads of AutoModerator are not answers to one person', () => {
+  const personOf = (postAuthor: string) => publisher.answers({ targetKind: 'root', postAuthor }).person;
+  expect([personOf('u/AutoModerator'), personOf('ada')]).toEqual([undefined, 'ada']);
 });

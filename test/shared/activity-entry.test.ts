@@ -47,6 +47,18 @@ test.each<[PlatformKey, Partial<StateLogEntry>, string]>([
   expect(normalized(platform, { type: 'post', ...entry }, agent)).toMatchObject({ content: 'Hi', postUrl });
 });
 
+test('a person on LinkedIn is the same in comments and in messages', () => {
+  const entry = {
+    type: 'comment',
+    author: 'Jürgen Weiss',
+    profileUrl: 'https://www.linkedin.com/in/J%C3%BCrgen-Weiss/',
+  };
+  expect(normalized('linkedin-comment', entry)).toMatchObject({
+    recipient: 'Jürgen Weiss',
+    recipientKey: 'jürgen-weiss',
+  });
+});
+
 test('the recipient of a Reddit reply is the person in the thread, not the subreddit', () => {
   const entry = { subreddit: 'SaaS', reply: 'Try this', url: 'https://reddit.com/1' };
   expect(normalized('reddit-reply', entry)).toMatchObject({

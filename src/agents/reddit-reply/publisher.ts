@@ -26,7 +26,7 @@ export const publisher: Publisher<RedditReplyConfig, State> = {
   ...replying,
   answers: (context) => ({
     target: reddit.postIdOf(context.postUrl) ?? postKey(context.postUrl),
-    person: context.targetKind === 'comment' ? context.targetCommentAuthor : context.postAuthor,
+    person: personIn(context.targetKind === 'comment' ? context.targetCommentAuthor : context.postAuthor),
     personRest: ANSWERED_PERSON_REST_MS,
   }),
 
@@ -39,7 +39,7 @@ export const publisher: Publisher<RedditReplyConfig, State> = {
     targets: Object.fromEntries(
       Object.entries(repliedThreadUrls).map(([url, at]) => [reddit.postIdOf(url) ?? url, at]),
     ),
-    people: Object.fromEntries(log.map(({ thread, at }) => [thread?.at(-1)?.author ?? '', at])),
+    people: Object.fromEntries(log.map(({ thread, at }) => [personIn(thread?.at(-1)?.author) ?? '', at])),
   }),
 
   entry({ content: reply, context }) {
@@ -57,6 +57,10 @@ export const publisher: Publisher<RedditReplyConfig, State> = {
     };
   },
 };
+
+/** AutoModerator opens threads in all communities, and is no person to be left alone. */
+const personIn = (author: string | undefined) =>
+  reddit.sameUser(author ?? '', 'AutoModerator') ? undefined : author;
 
 const placeOf = ({ subreddit, postUrl: url }: DraftContext) => subredditKey({ subreddit, url });
 
