@@ -332,6 +332,7 @@ test.each([
 });
 
 test('the weekly threads of AutoModerator are not answers to one person', () => {
-  const personOf = (postAuthor: string) => publisher.answers({ targetKind: 'root', postAuthor }).person;
+  const personOf = (postAuthor: string) =>
+    publisher.answers?.({ targetKind: 'root', postAuthor }, undefined as never)?.person;
   expect([personOf('u/AutoModerator'), personOf('ada')]).toEqual([undefined, 'ada']);
 });
