@@ -8,7 +8,8 @@ import { type Action, actOnPage } from './page-functions.ts';
 
 /**
  * The result of a search for a text: its place, or why it was not found. `not-there` means that the list was
- * read back to the time when the text was sent. Otherwise the text may exist even if we did not see it.
+ * read back to the time when the text was sent, or to its end. Otherwise the text may exist even if we did not
+ * see it.
  */
 export type Sighting<Place extends object = object> = Place | 'not-there' | 'cannot-tell';
 
@@ -22,11 +23,19 @@ export interface OwnList<Text extends OwnText> {
   open(): Promise<unknown>;
   /** The texts that the page shows now. Older ones appear when scrolling. */
   read(): Promise<Text[]>;
+  /**
+   * Whether the page shows the end of the list, and nothing is being loaded. Absent: nobody can tell, so only
+   * an older text proves that the sought one is missing.
+   */
+  isAtEnd?(): Promise<boolean>;
 }
 
 /** Reading on for longer would look like a machine, and would keep other agents waiting. */
 const MAX_LOOKS = 15;
 const MAX_WAITS = 10;
+/** A slow site may load more after a while, so one look does not prove that the list has ended. */
+const LOOKS_AT_END = 3;
+const MAX_LOOKS_WITHOUT_NEWS = 5;
 const SCROLL_PIXELS = 1400;
 /** New texts take a moment to appear in the list. */
 const LISTED_MS = 4000;
@@ -42,25 +51,31 @@ export async function findInOwnList<Text extends OwnText>(
   const seen = await readBack(page, list, isIt, since);
   if (typeof seen === 'object') return seen;
   await pause(LISTED_MS);
-  await list.open();
-  return (await list.read()).find(isIt) ?? seen;
+  return (await readTop(list)).find(isIt) ?? seen;
 }
 
-async function readBack<Text extends OwnText>(
-  page: Page,
-  { open, read }: OwnList<Text>,
-  isIt: (text: Text) => boolean,
-  since: Ms,
-): Promise<Sighting<Text>> {
+/** Loads the list, and waits for its first texts: a slow page looks like an account that has written nothing. */
+async function readTop<Text extends OwnText>({ open, read }: OwnList<Text>): Promise<Text[]> {
   await open();
   let texts = await read();
-  // A page that loads slowly looks like an account that has written nothing.
   for (let waits = 0; waits < MAX_WAITS && texts.length === 0; waits++) {
     await pause(1000);
     texts = await read();
   }
+  return texts;
+}
+
+async function readBack<Text extends OwnText>(
+  page: Page,
+  list: OwnList<Text>,
+  isIt: (text: Text) => boolean,
+  since: Ms,
+): Promise<Sighting<Text>> {
+  let texts = await readTop(list);
   let last = Number.NaN;
   let shown = '';
+  let withoutNews = 0;
+  let atEnd = 0;
   for (let looks = 1; ; looks++) {
     const found = texts.find(isIt);
     if (found) return found;
@@ -68,13 +83,16 @@ async function readBack<Text extends OwnText>(
     // A pinned text comes first even if it is old. Newer ones may appear below it later, so one more read
     // must confirm the result.
     if (oldest < since && last < since) return 'not-there';
-    const isEnd = JSON.stringify(texts) === shown;
-    if (looks === MAX_LOOKS || isEnd) return 'cannot-tell';
+    withoutNews = JSON.stringify(texts) === shown ? withoutNews + 1 : 0;
+    if (withoutNews > 0 && !list.isAtEnd) return 'cannot-tell';
+    atEnd = withoutNews > 0 && (await list.isAtEnd?.()) ? atEnd + 1 : 0;
+    if (atEnd === LOOKS_AT_END) return 'not-there';
+    if (looks === MAX_LOOKS || withoutNews === MAX_LOOKS_WITHOUT_NEWS) return 'cannot-tell';
     last = oldest;
     shown = JSON.stringify(texts);
     await actOnPage(page, scrollOn, SCROLL_PIXELS);
     await pause(2000);
-    texts = await read();
+    texts = await list.read();
   }
 }
 

@@ -15,7 +15,12 @@ interface Requests {
   lastChange: Ms;
   /** The site has refused one of them, since there were too many. */
   wereTooMany: boolean;
+  /** Some data did not arrive, so a part of the page may be missing. */
+  haveFailed: boolean;
 }
+
+/** Whether this is how pages load more of a list. */
+const isForData = (request: HTTPRequest) => /^(xhr|fetch)$/.test(request.resourceType());
 
 /**
  * The requests of each page. Pages are identified by their keyboard, since some tasks use a wrapper around
@@ -27,7 +32,12 @@ const followed = new WeakMap<Page['keyboard'], Requests>();
 export function followRequests(page: Page): Requests {
   const known = followed.get(page.keyboard);
   if (known) return known;
-  const requests: Requests = { open: new Map(), lastChange: Date.now(), wereTooMany: false };
+  const requests: Requests = {
+    open: new Map(),
+    lastChange: Date.now(),
+    wereTooMany: false,
+    haveFailed: false,
+  };
   const { open } = requests;
   followed.set(page.keyboard, requests);
   let next: HTTPRequest | undefined;
@@ -41,17 +51,29 @@ export function followRequests(page: Page): Requests {
   });
   page.on('response', (response) => {
     if (response.status() === 429) requests.wereTooMany = true;
+    if (response.status() >= 400 && isForData(response.request())) requests.haveFailed = true;
   });
   page.on('requestfinished', end);
-  page.on('requestfailed', end);
+  page.on('requestfailed', (request) => {
+    // Requests of the page before are aborted, and are not in the list any more.
+    if (open.has(request) && isForData(request)) requests.haveFailed = true;
+    end(request);
+  });
   page.on('framenavigated', (frame) => {
     // The address can also change without a page load.
     if (frame !== page.mainFrame() || !next) return;
     for (const request of open.keys()) if (request !== next) open.delete(request);
     next = undefined;
     requests.wereTooMany = false;
+    requests.haveFailed = false;
   });
   return requests;
+}
+
+/** Whether all data that the page has asked for has arrived, however long that takes. */
+export function hasAllData(page: Page): boolean {
+  const { open, haveFailed } = followRequests(page);
+  return !haveFailed && !open.keys().some(isForData);
 }
 
 /** False when the page keeps requesting more, so it may not be complete. */

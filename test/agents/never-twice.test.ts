@@ -71,6 +71,20 @@ test.each(SITES)(
   },
 );
 
+test.each(SITES.filter(([name]) => ['X', 'Threads'].includes(name)))(
+  'on %s an account that has never answered anybody can answer below a busy post, once',
+  async (_name, open) => {
+    await using site = await open();
+    const { page, context, answerer, answers, answer } = site;
+    hurry(page);
+    for (const place of Array(150).keys()) answer('otto', `Answer ${place}`);
+    const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+    expect(await answerer().publish(item, 'run')).toMatchObject({ ok: true });
+    expect(await answerer().publish(item, 'run')).toMatchObject({ reason: 'already-answered' });
+    expect(answers().filter(({ author }) => author === 'ada')).toHaveLength(1);
+  },
+);
+
 test("below a busy post, the newest post on the user's profile is not taken for an answer", async () => {
   const site = await openX();
   await using _closed = site;

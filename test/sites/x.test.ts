@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { HTTPRequest } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ownPosts, x as site } from '../../src/sites/sites.ts';
 import { confirmTweet } from '../../src/sites/x/confirmation.ts';
 import { readXRows } from '../../src/sites/x/rows.ts';
@@ -140,7 +141,7 @@ test('a check before the reply sees the posts, also on a slow page', async () =>
   expect(written()).toHaveLength(1);
 });
 
-test("a post is found on the account's profile, also a slow one, and an empty profile proves nothing", async () => {
+test("a post is found on the account's profile, also a slow one, and an empty page proves nothing", async () => {
   await post(TEXT);
   await drawLate(setup.page, '[data-testid="primaryColumn"]');
   const sought = { platform: 'twitter', handle: 'ada', text: TEXT, since: 0 } as const;
@@ -148,7 +149,28 @@ test("a post is found on the account's profile, also a slow one, and an empty pr
     postUrl: address(setup.x.by('ada')[0]),
   });
   setup.x.posts.length = 0;
+  expect(await ownPosts.findOwnPost(setup.page, sought)).toBe('not-there');
+  setup.x.trouble.blankProfiles = true;
   expect(await ownPosts.findOwnPost(setup.page, sought)).toBe('cannot-tell');
+});
+
+test.each<[string, (request: HTTPRequest) => unknown]>([
+  ['fails', (request) => request.respond({ status: 500 })],
+  ['does not come', () => {}],
+])('if the rest of a profile %s, a text may be there all the same', async (_how, answer) => {
+  const { x, page } = setup;
+  await post(TEXT);
+  for (const place of Array(30).keys()) x.post('ada', `Word ${place}`);
+  const answerAll = (request: HTTPRequest) =>
+    request.url().includes('from=') ? answer(request) : request.continue();
+  page.on('request', answerAll);
+  await page.setRequestInterception(true);
+  onTestFinished(async () => {
+    page.off('request', answerAll);
+    await page.setRequestInterception(false);
+  });
+  const sought = { platform: 'twitter', handle: 'ada', text: TEXT, since: 0 } as const;
+  expect(await ownPosts.findOwnPost(page, sought)).toBe('cannot-tell');
 });
 
 test('a text that is refused at the last moment is not sent, and is removed from the composer', async () => {

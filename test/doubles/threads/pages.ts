@@ -54,14 +54,14 @@ export function postPage(threads: ThreadsDouble, post: Post, url: URL): Markup {
     ${list(threads, replies, url)}`;
 }
 
+export const tabs = (name: string) =>
+  html`<nav><a role="tab" href="/@${name}">Threads</a> <a role="tab" href="/@${name}/replies">Replies</a></nav>`;
+
 /** Somebody's replies, newest first, each below the post that it answers. */
 export function repliesPage(threads: ThreadsDouble, name: string, url: URL): Markup {
   const replies = newestFirst(threads.by(name)).filter(({ parent }) => parent);
-  return list(
-    threads,
-    replies.flatMap((reply) => [...threads.ancestors(reply).slice(-1), reply]),
-    url,
-  );
+  const rows = replies.flatMap((reply) => [...threads.ancestors(reply).slice(-1), reply]);
+  return html`${!url.searchParams.has('from') && tabs(name)}${list(threads, rows, url)}`;
 }
 
 function card(threads: ThreadsDouble, post: Post): Markup {

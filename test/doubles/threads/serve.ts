@@ -5,7 +5,7 @@ import { assets } from '../feed/assets.ts';
 import { cookieHeader, newestFirst, search } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { SiteAnswer, SiteRequest } from '../sites.ts';
-import { brokenPage, list, loginPage, page, postPage, repliesPage } from './pages.ts';
+import { brokenPage, list, loginPage, page, postPage, repliesPage, tabs } from './pages.ts';
 import type { ThreadsDouble } from './threads.ts';
 
 const asset = assets(new URL('client/', import.meta.url));
@@ -47,7 +47,7 @@ export function serve(threads: ThreadsDouble, request: SiteRequest): SiteAnswer 
   if (what === 'replies') return show(handle, repliesPage(threads, handle, url));
   const own = firsts.filter(({ author }) => author.toLowerCase() === handle.toLowerCase());
   const empty = own.length === 0 && html`<p class="notice">No threads yet.</p>`;
-  return show(handle, html`${list(threads, own, url)}${empty}`);
+  return show(handle, html`${tabs(handle)}${list(threads, own, url)}${empty}`);
 }
 
 async function createPost(threads: ThreadsDouble, { body }: SiteRequest, name = ''): Promise<SiteAnswer> {

@@ -80,7 +80,7 @@ export function profilePage(x: XDouble, name: string, url: URL, visitor = ''): M
   if (x.trouble.blankProfiles) return html``;
   if (person.marks.includes('suspended')) return html`<p class="empty">Account suspended</p>`;
   const isHidden = person.marks.includes('protected') && !x.isFollowing(visitor, name);
-  return html`${about(person)}${visitor && visitor !== name && contact(x, person, visitor)}
+  return html`${about(person)}${visitor && visitor !== name && contact(x, person, visitor)}${tabs(name)}
     ${x.trouble.slowDown && html`<p class="empty" data-loads="/i/api/graphql/UserTweets"></p>`}
     ${isHidden && html`<p class="empty">These posts are protected</p>`}
     ${
@@ -100,8 +100,11 @@ export function repliesPage(x: XDouble, name: string, url: URL): Markup {
     const above = x.find(post.parent);
     return above ? [{ post: above }, { post, under: above }] : [{ post }];
   });
-  return inParts<{ post: Post; under?: Post }>(rows, url, ({ post, under }) => tweet(x, post, { under }));
+  return html`${!url.searchParams.has('from') && tabs(name)}${inParts<{ post: Post; under?: Post }>(rows, url, ({ post, under }) => tweet(x, post, { under }))}`;
 }
+
+const tabs = (name: string) =>
+  html`<nav><a role="tab" href="/${name}">Posts</a> <a role="tab" href="/${name}/with_replies">Replies</a></nav>`;
 
 function about({ handle, name, bio, place, site, joined, followers, marks }: Person): Markup {
   return html`<div class="profile"><div data-testid="UserName"><h1>${name}</h1>
