@@ -3,7 +3,7 @@
 // the check whether a person was already answered all use this book. A text that did not appear on the site
 // still counts as sent: only a refusal by the site proves that it was not published.
 
-import { DAY, HOUR, type Ms } from '../shared/shared.ts';
+import { DAY, HOUR, type Ms, type SiteAccount } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
 import { createRests, restartFutureRests } from './account-rests.ts';
 import type { Connection } from './connection.ts';
@@ -176,6 +176,29 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       });
     },
 
+    /**
+     * Stores the name of an account that is logged in. If the account had another name before, its drafts and
+     * everything that it has sent follow to the new one.
+     */
+    recordName(site: string, { id, name }: SiteAccount): void {
+      const now = accountKey(name);
+      if (!id || !now) return;
+      open().transaction(() => {
+        const before = open().get<{ name: string }>(NAME_OF, site, id)?.name;
+        if (before === now) return;
+        open().run(RECORD_NAME, site, id, now);
+        // Nobody can tell which of two accounts with the same name has written something.
+        if (!before || open().get(NAMESAKE, site, before)) return;
+        open().run('UPDATE account_book SET account = ? WHERE site = ? AND account = ?', now, site, before);
+        open().run(
+          'UPDATE OR REPLACE account_rests SET account = ? WHERE site = ? AND account = ?',
+          now,
+          site,
+          before,
+        );
+      });
+    },
+
     /** The account for which a draft was written; undefined when the draft has no reservation. */
     accountOf: (draftId: string): string | undefined => lastOf(draftId, `'taken'`)?.account || undefined,
 
@@ -298,6 +321,12 @@ const SELECT = `
 const INSERT = `
   INSERT INTO account_book (site, account, agent_id, draft_id, kind, target, person, text, stage, at)
   VALUES (:site, :account, :agentId, :draftId, :kind, :target, :person, :text, :stage, :at)`;
+
+const NAME_OF = 'SELECT name FROM account_names WHERE site = ? AND id = ?';
+const NAMESAKE = 'SELECT 1 FROM account_names WHERE site = ? AND name = ?';
+const RECORD_NAME = `
+  INSERT INTO account_names (site, id, name) VALUES (?, ?, ?)
+  ON CONFLICT (site, id) DO UPDATE SET name = excluded.name`;
 
 const KEEPS_AWAY = `
   at > ?3 AND draft_id <> ?4 AND stage <> 'refused' AND (stage <> 'taken' OR at > ?5)

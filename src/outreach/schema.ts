@@ -204,6 +204,13 @@ CREATE TABLE IF NOT EXISTS account_rests (
   until INTEGER NOT NULL,
   PRIMARY KEY (site, account, why)
 );
+
+CREATE TABLE IF NOT EXISTS account_names (
+  site TEXT NOT NULL,
+  id TEXT NOT NULL,
+  name TEXT NOT NULL,
+  PRIMARY KEY (site, id)
+);
 `;
 
 /**

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { SendTrigger } from '../../src/engine/engine.ts';
 import { MINUTE } from '../../src/shared/shared.ts';
+import { accountId, cookie } from '../doubles/feed/feed.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { createRepository } from '../doubles/repository.ts';
 import type { Post } from '../doubles/x/x.ts';
@@ -216,6 +217,22 @@ test('a reply whose result is unknown is never sent again', async () => {
   await agent.run();
   expect(written().map(({ parent }) => parent)).toEqual(posts.map(({ id }) => id));
   expect(agent.state().twitterReplyCount).toBe(2);
+});
+
+test('drafts that were waiting while the account got another name can be sent', async () => {
+  const { page, x } = setup;
+  const outreach = temporaryOutreach();
+  const draft = (post: Post) =>
+    ({ id: post.id, type: 'reply', content: 'Ask.', context: { tweetUrl: address(post) } }) as const;
+  const claim = { site: 'twitter', account: 'ada', agentId: 'a', kind: 'reply' } as const;
+  for (const { id } of posts) outreach.accountBook.take({ ...claim, draftId: id, target: id });
+  expect(await xAgent(setup, {}, { outreach }).publish(draft(posts[0]))).toMatchObject({ ok: true });
+  const own = cookie('twid', `u%3D${accountId('ada')}`, '.x.com');
+  await setup.logIn('ada_bakes');
+  await page.browserContext().setCookie(own);
+  const renamed = xAgent(setup, { twitterHandle: 'ada_bakes' }, { outreach });
+  expect(await renamed.publish(draft(posts[1]))).toMatchObject({ ok: true });
+  expect(x.by('ada_bakes')).toHaveLength(1);
 });
 
 test('an agent writes only with its own account, and respects the daily limit', async () => {

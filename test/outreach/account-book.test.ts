@@ -26,6 +26,21 @@ const reply = (target: string, more: Partial<Claim> = {}): Claim => ({
   ...more,
 });
 
+test('after a rename, drafts and answers of the account are found under its new name', () => {
+  const { book } = temporaryBook();
+  const [sent, draft] = [reply('1'), reply('2')];
+  book.recordName('twitter', { id: '5', name: 'Shop' });
+  book.release(sent, 'Hello');
+  book.take(draft);
+  book.recordName('twitter', { id: '5', name: 'Shop_Leeds' });
+  expect(book.holderOf(reply('1', { account: 'shop_leeds' }))).toMatchObject({ text: 'Hello' });
+  expect(book.accountOf(draft.draftId)).toBe('shop_leeds');
+  // Another account may have the same name.
+  book.recordName('twitter', { id: '6', name: 'Shop_Leeds' });
+  book.recordName('twitter', { id: '6', name: 'Otto' });
+  expect(book.accountOf(draft.draftId)).toBe('shop_leeds');
+});
+
 test('a post is answered once, whichever agent does it, and other accounts are not affected', () => {
   const { book } = temporaryBook();
   const first = reply('1');

@@ -6,14 +6,15 @@ import { type Agent, accountOf, isSameName, type SiteAccount } from '../../share
 import { assertLanguage, loggedInAs, type Moment, platformLogins, SendError } from '../../sites/sites.ts';
 import type { PageWork } from '../contract/work.ts';
 
-type Writer = Pick<PageWork, 'page' | 'platform' | 'emit' | 'confirmedAccount'>;
+type Writer = Pick<PageWork, 'page' | 'platform' | 'emit' | 'confirmedAccount'> &
+  Partial<Pick<PageWork, 'book'>>;
 
 /**
  * The logged-in account, or the one in the settings if the site does not show it. Throws a message for the
  * user when they differ, or when the site is in a language that this kind of agent cannot read.
  */
 export async function confirmAccount(
-  { page, platform: kind, emit, confirmedAccount }: Writer,
+  { page, platform: kind, emit, confirmedAccount, book }: Writer,
   platform: LoginPlatform,
   own = '',
   moment?: Moment,
@@ -22,6 +23,8 @@ export async function confirmAccount(
   const account = await loggedInAs(page, platform, moment);
   await assertLanguage(page, kind, platform);
   if (!account) return own;
+  // Only then, name and id are certainly those of the same account.
+  if (moment?.mayLeave && moment.isOld) book?.recordName(platform, account);
   if (!own.trim()) return account.name;
   const differs = `${site} is logged in as "${account.name}", but this agent writes as "${own}".`;
   if (!isAccount) {

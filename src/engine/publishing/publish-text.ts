@@ -377,7 +377,7 @@ const unconfirmed = (error: string, reason = UNCONFIRMED): PublishResult => ({
 });
 
 const writtenAs = (then: string, now: string) =>
-  `This was written as "${then}", but the agent writes as "${now}" now. Write it anew.`;
+  `This was written as "${then}", but the agent writes as "${now}" now. If that is right, change a word of it.`;
 const mayTurnUp = (at: Ms, free: Ms) =>
   `It was sent at ${clockTime(at)} and may still turn up. Look there first; from ${clockTime(free)} on you can send it again.`;
 export const MAY_BE_PUBLISHED = 'It may be out all the same: look there before you send it again.';
