@@ -6,11 +6,11 @@ import { stop } from 'esbuild';
 import { buildPages } from './pages.mjs';
 import { root, runtime } from './setup.mjs';
 
-export async function runProgram(file, args = []) {
+export async function runProgram(file, args = [], more = {}) {
   await buildPages();
   await stop(); // otherwise the bundler's process would keep running
   // The compile cache halves the time until the window opens.
-  const env = { NODE_COMPILE_CACHE: join(root, 'build/compiled'), ...process.env };
+  const env = { NODE_COMPILE_CACHE: join(root, 'build/compiled'), ...process.env, ...more };
   const program = spawn(runtime, [resolve(root, file), ...args], { stdio: 'inherit', env });
   // On Windows the console signals the program itself; `kill` from here would end it at once, without a clean
   // exit.

@@ -5,4 +5,10 @@ import { setUp } from './setup.mjs';
 setUp();
 const { buildMain } = await import('./main.mjs');
 const { runProgram } = await import('./program.mjs');
-await runProgram(await buildMain(), process.argv.slice(2));
+await runProgram(await buildMain(), process.argv.slice(2), throughProxy(process.env));
+
+/** Makes Node use the proxy that the environment names, but not for what runs on this computer. */
+function throughProxy({ no_proxy, NO_PROXY = no_proxy }) {
+  const direct = [NO_PROXY, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join(',');
+  return { NODE_USE_ENV_PROXY: '1', NO_PROXY: direct, no_proxy: direct };
+}
