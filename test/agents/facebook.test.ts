@@ -239,6 +239,17 @@ test('without a login nothing is done, and a rate limit is reported to the calle
   expect(commented()).toEqual([]);
 });
 
+test('a page that does not load is no reason to ask for a login', async () => {
+  const agent = facebookAgent(setup, { facebookGroups: [] });
+  await setup.page.setOfflineMode(true);
+  try {
+    await expect(agent.run()).rejects.toThrow('net::ERR_INTERNET_DISCONNECTED');
+  } finally {
+    await setup.page.setOfflineMode(false);
+  }
+  expect(agent.events.status).not.toContain('needs-login');
+});
+
 test('changes that the user makes while the model is thinking are respected', async () => {
   const agent = facebookAgent(setup, { keywords: [] });
   const [mila, otto] = posts;

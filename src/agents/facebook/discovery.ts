@@ -75,8 +75,12 @@ async function discover(discovery: Discovery): Promise<'needs-login' | undefined
   for (const { read, enough } of keywords.length > 0 ? GENERAL : []) {
     if (isStopped()) return undefined;
     if (candidates.length >= enough) continue;
-    // A login is only asked for when nothing was found: posts from the groups can still be used.
-    if (!(await read(discovery))) return candidates.length === 0 ? 'needs-login' : undefined;
+    // Posts from the groups can still be used if the site now asks for a login, or does not answer.
+    const isRead = await read(discovery).catch((error) => {
+      if (candidates.length === 0) throw error;
+      return goOn(error);
+    });
+    if (!isRead) return candidates.length === 0 ? 'needs-login' : undefined;
   }
   if (includeReels && !isFull(discovery) && !isStopped()) await readReels(discovery);
   say(work, `Discovery done: ${candidates.length} candidate(s).`);
@@ -88,6 +92,11 @@ const GENERAL = [
   { read: search, enough: 5 },
   { read: readHomeFeed, enough: 2 },
 ];
+
+/** When a source does not load, the run goes on with what it has. A rate limit ends it. */
+function goOn(error: unknown): undefined {
+  if (error instanceof RateLimitError) throw error;
+}
 
 const isFull = ({ candidates }: Discovery) => candidates.length >= MAX_CANDIDATES;
 
@@ -106,7 +115,7 @@ async function readGroups(discovery: Discovery): Promise<boolean> {
     if (index > 0) await rest(work, GROUP_PAUSE_MS + (2 * Math.random() - 1) * PAUSE_SPREAD_MS);
     say(work, `👥 Scanning group ${group} ...`);
     const posts = await facebook.readGroup(page, group, knownIn(discovery)).catch((error) => {
-      if (error instanceof RateLimitError) throw error;
+      goOn(error);
       return [];
     });
     if (!posts) return false;
@@ -150,7 +159,7 @@ async function readHomeFeed(discovery: Discovery): Promise<boolean> {
 async function readReels(discovery: Discovery): Promise<void> {
   const { work, keywords } = discovery;
   say(work, '🎬 Scanning Reels...');
-  const reels = (await facebook.readReels(work.page)) ?? [];
+  const reels = (await facebook.readReels(work.page).catch(goOn)) ?? [];
   if (reels === 'other-language') {
     return say(work, 'Agents comment on reels only where Facebook is in English. Leaving them out.', 'warn');
   }

@@ -106,13 +106,14 @@ export async function readReels(page: Page): Promise<FacebookPost[] | 'other-lan
   return [...reels.values()].slice(0, MAX_REELS);
 }
 
-/** Opens a page that every logged-in user can load. So if it does not load, this counts as a login page. */
+/** Opens a page that every logged-in user can load. False when the site asks for a login instead. */
 async function show(page: Page, url: string, drawMs: number): Promise<boolean> {
   try {
     await open(page, url, { timeout: LOAD_MS, drawMs });
     return !isLoginPage(page);
   } catch (error) {
-    if (error instanceof RateLimitError) throw error;
+    // A page that did not answer says nothing about the login.
+    if (error instanceof RateLimitError || !isLoginPage(page)) throw error;
     return false;
   }
 }
