@@ -64,8 +64,8 @@ export function openMailboxes(folder: string, { uid, gid }: MailboxOwner) {
   return {
     deliver(address: string, message: string): void {
       const mailbox = mailboxOf(address);
-      // The names of the files are in the order of arrival.
-      const name = `${Date.now()}.${String(count++).padStart(6, '0')}.${randomUUID()}`;
+      // The names of the files are in the order of arrival, and begin with its time in seconds.
+      const name = `${Math.floor(Date.now() / 1000)}.${String(count++).padStart(6, '0')}.${randomUUID()}`;
       writeFileSync(join(mailbox, 'tmp', name), message.replace(/\r?\n/g, '\r\n'));
       own(join(mailbox, 'tmp', name));
       renameSync(join(mailbox, 'tmp', name), join(mailbox, 'new', name));

@@ -4,6 +4,7 @@ import { createImapReader, type ImapState } from '../../../src/email/inbox/imap/
 import type { InboundMessage } from '../../../src/email/inbox/message.ts';
 import type { InboxSyncContext } from '../../../src/email/inbox/reader.ts';
 import type { StoredEmailAccount } from '../../../src/email/store/store.ts';
+import { DAY } from '../../../src/shared/shared.ts';
 import { type MailServer, startMailServer } from '../../doubles/mail/mail.ts';
 import { openWire } from '../../doubles/mail/wire.ts';
 import { answerTo, bounce, letter } from './letters.ts';
@@ -52,7 +53,7 @@ function mailbox(more: Partial<StoredEmailAccount> = {}) {
     const found: InboundMessage[] = [];
     await reader.sync(account, {
       state,
-      since: new Date().toISOString(),
+      since: new Date(Date.now() - DAY).toISOString(),
       sent: () => SENT,
       check() {},
       onCancel() {},
@@ -217,7 +218,7 @@ test('a folder whose messages were renumbered is read again from the beginning',
   state().folders = { INBOX: { validity: '1', uid: 900 } };
   expect(await sync()).toMatchObject([READ]);
   state().folders = { INBOX: { validity: '1', uid: 900 } };
-  expect(await sync({ since: new Date(Date.now() + 3 * 86_400_000).toISOString() })).toEqual([]);
+  expect(await sync({ since: new Date(Date.now() + 3 * DAY).toISOString() })).toEqual([]);
 });
 
 test('an e-mail whose list of parts is too long is left out, and those after it are read', async () => {
