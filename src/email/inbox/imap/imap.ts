@@ -86,11 +86,12 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
           (client) => context.onCancel(() => client.close()),
         );
       };
-      // Otherwise a single mail with huge headers would stop the sync of the whole mailbox.
-      if (await isRead(read(WANTED))) return;
-      if (await isRead(read(BEGINNINGS))) return;
-      // Even the list of its parts can be too long, so such a mail is looked for and left out.
-      while (!(await isRead(read(BEGINNINGS, 1)))) {
+      for (;;) {
+        if (await isRead(read(WANTED))) return;
+        // Otherwise a single mail with huge headers would stop the sync of the whole mailbox.
+        if (await isRead(read(BEGINNINGS))) return;
+        // Even the list of its parts can be too long, so such a mail is looked for and left out.
+        if (await isRead(read(BEGINNINGS, 1))) return;
         check();
         if (Object.keys(asked).length === 0) throw new Error('The list of new mails is too long.');
         Object.assign(state.folders, asked);
