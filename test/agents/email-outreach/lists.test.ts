@@ -579,6 +579,21 @@ test('a list waits while there is no network, and then finds the addresses that 
   expect(found).toEqual(['mila@acme.example', 'anna@twins.example']);
 });
 
+test('a list waits as well when the network is lost while the model is asked', async () => {
+  const { ask, scope, rest, outcomes, services, answers } = workspace(people(3));
+  const good = answers.score;
+  let isAway = true;
+  Object.defineProperty(answers, 'score', { get: () => (isAway ? new Error('fetch failed') : good) });
+  let questions = 0;
+  services.hasNetwork = async () => {
+    isAway = ++questions < 6;
+    return !isAway;
+  };
+  await ask('email-list-process', scope);
+  await rest();
+  expect(outcomes()).toEqual(Array(3).fill('drafted'));
+});
+
 test('a site that was down for a moment is read again when the user presses "Retry" on the same day', async () => {
   const { ask, scope, rest, outcomes, services, emails } = workspace(
     [{ company: 'Acme', domain: 'acme.example' }],

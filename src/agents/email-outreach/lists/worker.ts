@@ -38,7 +38,9 @@ export async function workOnNextRow(
   let result: ListRowResult;
   try {
     result = await inTime(work, row);
-  } catch (error) {
+    if (result.status === 'failed' && !(await work.hasNetwork())) throw new NoNetwork();
+  } catch (thrown) {
+    const error = await orNoNetwork(work, thrown);
     if (error instanceof NoNetwork) {
       if (isProcessing(work, row)) emails.requeueListRow(id, { isUntried: true });
       throw error;
@@ -56,6 +58,12 @@ export async function workOnNextRow(
   else result.status = emails.getListRow(id)?.status ?? 'skipped';
   onRow?.('row-done', { id, label, result });
   return result;
+}
+
+/** Whatever fails without a network says nothing about the row. An empty message means that the user stopped. */
+async function orNoNetwork({ hasNetwork }: CampaignWork, error: unknown): Promise<unknown> {
+  const isClear = error instanceof NoNetwork || isDailyLimit(error) || (error as Error).message === '';
+  return isClear || (await hasNetwork()) ? error : new NoNetwork();
 }
 
 /** If the import could not ask the model who wants no e-mails, nobody gets a draft before it has answered. */
