@@ -1,8 +1,23 @@
 // Publishes approved texts. A text waits for the agents' browser, is published when its turn comes, and then
 // leaves the backlog. Whatever happens, it is published at most once.
 
-import { type Engine, MAY_BE_PUBLISHED, type PublishItem, type SharedPage } from '../engine/engine.ts';
-import { type Handlers, type Ms, type ScheduledItem, tryOrLog } from '../shared/shared.ts';
+import {
+  type Engine,
+  limitReached,
+  MAY_BE_PUBLISHED,
+  type PublishItem,
+  type SharedPage,
+} from '../engine/engine.ts';
+import {
+  type Agent,
+  accountOf,
+  type Handlers,
+  type Ms,
+  normHandle,
+  platformChannel,
+  type ScheduledItem,
+  tryOrLog,
+} from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
@@ -20,7 +35,7 @@ const TYPING_MS = 100;
 const LONGEST_MS = 290_000;
 
 export interface OutboxServices {
-  engine: Pick<Engine, 'enqueueBrowserJob' | 'delayOf'>;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'turnOf' | 'dailyCapFor'>;
   drafts: PendingDrafts;
   items: ScheduledItems;
   /**
@@ -37,11 +52,13 @@ export interface OutboxServices {
 export type Posted = PublishAnswer & { timedOut?: true };
 export type Failure = Extract<Posted, { ok: false }>;
 type Refused = Extract<PublishAnswer, { ok: false }>;
+type FullDay = Refused & { error: string };
 type Stage = 'waiting' | 'posting' | 'done' | 'given up';
 
 interface Parcel {
   agentId: string;
   id: string;
+  type: PublishItem['type'];
   content: string;
   /** Called when it is the text's turn. Returns the current text, or why it is not published. */
   take(): PublishItem | Refused;
@@ -61,17 +78,41 @@ export type Outbox = ReturnType<typeof createOutbox>;
 
 export function createOutbox({ store, emit, hasNetwork }: Host, services: OutboxServices) {
   const { engine, drafts, items, inProgress, published, publishText } = services;
-  /** Functions that withdraw a text that still waits for its turn; by agent and item. */
-  const waiting = new Map<string, () => void>();
+  /** Texts that still wait for their turn, and functions that withdraw them; by agent and item. */
+  const waiting = new Map<string, { agentId: string; isPost: boolean; takeBack(): void }>();
   /** When a text will be sent that keeps a minimum distance to the one before; by agent and item. */
   const delayed = new Map<string, Ms>();
   const keyOf = (agentId: string, id: string) => `${agentId} ${id}`;
   /** Drafts that the user is sending right now. */
   const sent = new Map<string, { agentId: string; itemId: string }>();
 
+  /**
+   * Today's limit, if it leaves no room for this text beside those that wait already. The user learns it now, and
+   * not when the browser is free.
+   */
+  function fullDay(agent: Agent, { type }: Pick<PublishItem, 'type'>): FullDay | undefined {
+    const cap = engine.dailyCapFor(agent, { type });
+    if (!cap) return undefined;
+    const nameOf = (one: Agent) => `${platformChannel(one.platform)} ${normHandle(accountOf(one))}`;
+    const isCounted = (agentId: string) => {
+      const other = cap.isOfAccount && findAgent(store, agentId);
+      return agentId === agent.id || (other && nameOf(other) === nameOf(agent));
+    };
+    const ahead = [...waiting.values()].filter(
+      ({ agentId, isPost }) => isPost === (type === 'post') && isCounted(agentId),
+    );
+    if (!cap.reached && cap.left > ahead.length) return undefined;
+    const { count, limit, label } = cap;
+    const error = cap.reached
+      ? limitReached(cap)
+      : `The texts that are on their way use up today's limit (${count}/${limit} ${label}).`;
+    return { ok: false, reason: 'daily_limit', count, limit, label, error };
+  }
+
   async function post({
     agentId,
     id,
+    type,
     content,
     take,
     forbids,
@@ -86,12 +127,13 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
     const capMs = timeFor(content);
     const takenBack = Promise.withResolvers<PublishAnswer>();
     const key = keyOf(agentId, id);
-    waiting.set(key, () => {
+    const takeBack = () => {
       waiting.delete(key);
       trip.stage = 'given up';
       inProgress.delete(agentId, id);
       takenBack.resolve(TAKEN_BACK);
-    });
+    };
+    waiting.set(key, { agentId, isPost: type === 'post', takeBack });
     const job = async (browser: SharedPage): Promise<PublishAnswer> => {
       if (trip.stage === 'given up') return TAKEN_BACK;
       waiting.delete(key);
@@ -116,6 +158,7 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
             note(item);
           },
         });
+        if (trip.mayBeOut) turn?.left();
         if (answer.ok) leave();
         return answer;
       } finally {
@@ -124,14 +167,15 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
       }
     };
     const sender = isAsked ? findAgent(store, agentId) : undefined;
-    const delay = sender && engine.delayOf(sender);
-    if (delay) {
-      delayed.set(key, delay.until);
-      emit('backlog-item-turn', { agentId, itemId: id, leavesAt: delay.until });
-      await Promise.race([delay.over, takenBack.promise]);
-      delayed.delete(key);
+    const turn = sender && engine.turnOf(sender);
+    if (turn?.leavesAt) {
+      delayed.set(key, turn.leavesAt);
+      emit('backlog-item-turn', { agentId, itemId: id, leavesAt: turn.leavesAt });
     }
-    const answer = await Promise.race([engine.enqueueBrowserJob(agentId, job, { capMs }), takenBack.promise]);
+    const waitMs = () => (trip.stage === 'given up' ? 0 : (turn?.waitMs() ?? 0));
+    const published = engine.enqueueBrowserJob(agentId, job, { capMs, waitMs });
+    const answer = await Promise.race([published, takenBack.promise]);
+    delayed.delete(key);
     if (answer === TAKEN_BACK) return answer;
     if (trip.stage === 'waiting') {
       waiting.delete(key);
@@ -148,7 +192,7 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
 
   /** Publishes the text that the user looked at, unless it was changed or rejected while it waited. */
   async function postDraft(agentId: string, item: PublishItem, askedAt?: Ms): Promise<Posted> {
-    const { id, content } = item;
+    const { id, type, content } = item;
     const stored = drafts.find(agentId, id);
     // The draft was rejected, or published before the last restart.
     if (!stored) return GONE;
@@ -160,6 +204,7 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
     return post({
       agentId,
       id,
+      type,
       content,
       isAsked: true,
       askedAt,
@@ -194,10 +239,12 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
   ): Promise<Posted> {
     const { isWanted = () => true, isAsked = false, settle } = options;
     let isClaimed = false;
+    const { type = 'reply', content = '' } = items.find(agentId, id) ?? {};
     const answer = await post({
       agentId,
       id,
-      content: items.find(agentId, id)?.content ?? '',
+      type,
+      content,
       isAsked,
       forbids: () => (items.find(agentId, id) ? undefined : CANCELLED),
       take() {
@@ -233,11 +280,14 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
 
   const handlers: Handlers = {
     async 'execute-backlog-item'({ agentId, item }, { via }) {
-      if (!findAgent(store, agentId)) return AGENT_NOT_FOUND;
+      const agent = findAgent(store, agentId);
+      if (!agent) return AGENT_NOT_FOUND;
       const { id: itemId } = item;
       if (published.has(agentId, itemId)) return { ok: true, alreadyPosted: true };
       const key = keyOf(agentId, itemId);
       if (sent.has(key)) return ALREADY_POSTING;
+      const refusal = fullDay(agent, item);
+      if (refusal) return refusal;
       sent.set(key, { agentId, itemId });
       const noteSent = (_sentAt?: Ms) =>
         tryOrLog('a sent draft', () => drafts.change(agentId, itemId, (draft) => ({ ...draft, _sentAt })));
@@ -258,16 +308,22 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
       return answer;
     },
     'take-back-backlog-item'({ agentId, itemId }) {
-      const takeBack = waiting.get(keyOf(agentId, itemId));
-      if (!takeBack) return refused('It is on its way already.');
-      takeBack();
+      const text = waiting.get(keyOf(agentId, itemId));
+      if (!text) return refused('It is on its way already.');
+      text.takeBack();
       return { ok: true };
     },
     async 'execute-scheduled-item-now'({ agentId, itemId }) {
       const item = items.find(agentId, itemId);
       if (!item) return NOT_FOUND;
       if (item.status === 'executing') return ALREADY_POSTING;
-      if (!findAgent(store, agentId)) return AGENT_NOT_FOUND;
+      const agent = findAgent(store, agentId);
+      if (!agent) return AGENT_NOT_FOUND;
+      const refusal = fullDay(agent, item);
+      if (refusal) {
+        items.change(agentId, itemId, (now) => ({ ...now, note: notPosted(refusal.error) }));
+        return refusal;
+      }
       return postScheduled(agentId, itemId, {
         isAsked: true,
         // The failure is stored on the item, in case the user has left the page.
@@ -275,7 +331,7 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
           // An item that is due would be published at the next check, although the user has stopped it.
           mayBeOut || (reason === 'stopped' && now.scheduledAt <= Date.now())
             ? { ...now, status: 'failed', reason, error }
-            : { ...now, status: item.status, note: `It was not posted when you asked for it: ${error}` },
+            : { ...now, status: item.status, note: notPosted(error) },
       });
     },
   };
@@ -293,6 +349,7 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
   };
 }
 
+const notPosted = (error = '') => `It was not posted when you asked for it: ${error}`;
 const OFFLINE = { reason: 'offline', error: 'There is no internet connection.' };
 const GIVEN_UP = 'The browser went on with other work.';
 const CANCELLED = 'It was taken off the plan before it was sent.';

@@ -47,7 +47,7 @@ import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
 import { type RunState, runStateOf } from './run-state.ts';
 import { searchNow } from './search-now.ts';
-import { createTextSpacing, type Delay, TEXT_SPACING_MS } from './text-spacing.ts';
+import { createTextSpacing, TEXT_SPACING_MS, type TextTurn } from './text-spacing.ts';
 import { createUserSessions, SESSION_LIMITS, type SessionLimits } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
 import { createWorkDesk } from './work-desk.ts';
@@ -73,7 +73,7 @@ export type * from './contract/run-options.ts';
 export type * from './contract/work.ts';
 export type { RunDraftCycle } from './cycle.ts';
 export { dailyLimitOf, textsPerRun } from './daily-cap.ts';
-export { createPacedQueue, type PacedQueue } from './paced-queue.ts';
+export { createPacedQueue, type InTurn, type PacedQueue } from './paced-queue.ts';
 export {
   ACCOUNT_RESTS,
   AGENT_PAUSED,
@@ -191,11 +191,8 @@ export interface Engine
   writtenAnew(agentId: string, draftId: string): void;
   /** Marks the agent as working, for work outside of runs. The returned function ends that. */
   holdAgent(agentId: string): () => void;
-  /**
-   * How long a text that the user sends now has to wait for others of the same account; undefined if it need
-   * not wait.
-   */
-  delayOf(agent: Pick<Agent, 'platform'>): Delay | undefined;
+  /** When a text can leave that the user sends now, at a distance to the others of the same account. */
+  turnOf(agent: Pick<Agent, 'platform'>): TextTurn;
   /** Starts a run that the user asked for, now or after the current work. */
   searchNow(agentId: string, options: RunOptions): IpcResult;
   /** Why a run of the agent would be refused now. */
@@ -383,7 +380,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
         if (!atWork.isWorking(agentId) && !atWork.activeRun(agentId)) atWork.forgetStop(agentId);
       };
     },
-    delayOf: createTextSpacing(limits.spacingMs),
+    turnOf: createTextSpacing(limits.spacingMs),
     searchNow: (agentId, options) =>
       searchNow(host, { queue, isAtWork: atWork.isWorking, isPaused }, agentId, options),
     busyReason: queue.busyReason,

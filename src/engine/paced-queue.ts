@@ -3,6 +3,9 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 
+/** Calls `handle` once, not before the pause of this length has passed. */
+export type InTurn = (handle: () => Promise<void>, pauseMs: number) => Promise<unknown>;
+
 export interface PacedQueue<Item> {
   /**
    * False when an item with this key is already waiting or being handled. If that one was stopped, it is
@@ -12,9 +15,10 @@ export interface PacedQueue<Item> {
   /**
    * Handles all items one after the other, including those that are added meanwhile. `work` returns the pause
    * before the next item in ms; there is no pause after the last. Further calls return the same promise. If
-   * `work` throws, it ends, and the remaining items stay in the queue.
+   * `work` throws, it ends, and the remaining items stay in the queue. With `inTurn`, each item waits there for
+   * its turn, and can still be withdrawn.
    */
-  workOff(work: (item: Item) => Promise<number>): Promise<void>;
+  workOff(work: (item: Item) => Promise<number>, inTurn?: InTurn): Promise<void>;
   /** True from the first item to the end of the last one, including pauses. */
   isWorking(): boolean;
   /**
@@ -65,14 +69,17 @@ export function createPacedQueue<Item>(
     return place < 0 ? items.length : place;
   }
 
-  async function workThrough(work: (item: Item) => Promise<number>): Promise<void> {
+  async function workThrough(work: (item: Item) => Promise<number>, inTurn: InTurn): Promise<void> {
+    let ms = 0;
+    const handle = async () => {
+      current = items.shift();
+      if (current === undefined) return;
+      isStopped = false;
+      ms = await work(current);
+      current = undefined;
+    };
     try {
-      for (current = items.shift(); current !== undefined; current = items.shift()) {
-        isStopped = false;
-        const ms = await work(current);
-        current = undefined;
-        if (items.length > 0) await pause(ms);
-      }
+      while (items.length > 0) await inTurn(handle, ms);
     } finally {
       current = undefined;
       working = undefined;
@@ -87,9 +94,9 @@ export function createPacedQueue<Item>(
       items.splice(placeFor(item), 0, item);
       return true;
     },
-    workOff(work) {
+    workOff(work, inTurn = afterPause) {
       // Started asynchronously, so that `working` is set before the end resets it.
-      working ??= Promise.resolve().then(() => workThrough(work));
+      working ??= Promise.resolve().then(() => workThrough(work, inTurn));
       return working;
     },
     isWorking: () => working !== undefined,
@@ -103,3 +110,8 @@ export function createPacedQueue<Item>(
     inHand: () => current,
   };
 }
+
+const afterPause: InTurn = async (handle, ms) => {
+  if (ms > 0) await pause(ms);
+  await handle();
+};

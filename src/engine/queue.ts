@@ -46,6 +46,8 @@ export interface JobOptions {
   keepPage?: boolean;
   /** The job runs before all others that are waiting. */
   isNext?: boolean;
+  /** How long the job still has to wait. It keeps its place, and other items go first meanwhile. */
+  waitMs?(): number;
 }
 
 /** The job was refused and can be tried again later. A schedule must not count this as a run. */
@@ -97,6 +99,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   const { atWork } = services;
   const items: (WaitingRun | WaitingJob)[] = [];
   let working = false;
+  let waking: NodeJS.Timeout | undefined;
 
   const waitingRuns = () => items.filter((item) => item.kind === 'run');
   const waits = (agentId: string) => waitingRuns().some((run) => run.agentId === agentId);
@@ -118,16 +121,26 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   /** Checked again when the item's turn comes, since the user may have signed out. */
   const isBlocked = (label: string) => services.isPaused() && label !== ALLOWED_WHILE_PAUSED;
 
+  const waitOf = (item: WaitingRun | WaitingJob) => (item.kind === 'job' && item.waitMs?.()) || 0;
+
+  /** Takes the first item that need not wait. */
+  function takeNext(): WaitingRun | WaitingJob | undefined {
+    const index = items.findIndex((item) => waitOf(item) <= 0);
+    return index < 0 ? undefined : items.splice(index, 1)[0];
+  }
+
   async function work(): Promise<void> {
     if (working) return;
     working = true;
+    clearTimeout(waking);
     try {
-      for (let item = items.shift(); item; item = items.shift()) {
+      for (let item = takeNext(); item; item = takeNext()) {
         await handle(item);
         if (items.length > 0) await pause(limits.gapMs);
       }
     } finally {
       working = false;
+      if (items.length > 0) waking = setTimeout(work, Math.max(1, Math.min(...items.map(waitOf)))).unref();
     }
   }
 

@@ -1,11 +1,12 @@
-// Sends waiting messages one after the other at a human pace. All of this is one job of the run queue, so
-// that no agent uses the page meanwhile. Each message is read again when its turn comes.
+// Sends waiting messages one after the other at a human pace. Each is a job of the run queue, so that other
+// texts and agents can use the page between two of them. It is read again when its turn comes.
 
 import { RateLimitError } from '../browser/browser.ts';
 import {
   ACCOUNT_RESTS,
   createPacedQueue,
   type Engine,
+  type InTurn,
   recordIfSiteLimit,
   type SendOutcome,
   type SentNow,
@@ -71,27 +72,41 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   function drain(): void {
     if (isDraining) return;
     isDraining = true;
-    // If the user is sending a message by hand, that session has the page and would block this job.
-    services.endOpenMessage('auto-send-took-over');
     if (engine.isAtWork()) {
       log('info', 'An agent cycle is running — sends will start as soon as it finishes.');
     }
-    const job = async (browser: SharedPage) => {
-      services.endOpenMessage('auto-send-took-over');
-      sentNow.clear();
-      await queue.workOff((item) => sendNext(item, browser));
-      return { ok: true };
+    sentNow.clear();
+    let page: SharedPage;
+    const inTurn: InTurn = async (handle, pauseMs) => {
+      const job = async (browser: SharedPage) => {
+        services.endOpenMessage('auto-send-took-over');
+        page = browser;
+        await handle();
+        return { ok: true as const };
+      };
+      const readyAt = performance.now() + pauseMs;
+      const answer = await engine.enqueueBrowserJob('dm-send', job, {
+        // Each message has its own time limit.
+        capMs: Number.POSITIVE_INFINITY,
+        waitMs: () => (queue.waiting().length > 0 ? readyAt - performance.now() : 0),
+      });
+      if (answer.ok) return;
+      if (answer.deferred) refuseAll('Runs are paused. Resume them, then send again.');
+      else throw new Error(answer.error);
     };
-    // The job lasts as long as there are messages. Each message has its own time limit.
-    void engine.enqueueBrowserJob('dm-send', job, { capMs: Number.POSITIVE_INFINITY }).then((answer) => {
-      if ('deferred' in answer && answer.deferred)
-        refuseAll('Runs are paused. Resume them, then send again.');
+    const end = (isWell: boolean) => {
       isDraining = false;
       host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
       for (const { agentId, messageId } of notQueued()) tell({ agentId, messageId, phase: 'queued' });
-      // New messages may have been added while the job was ending.
-      if (answer.ok && queue.waiting().length > 0) drain();
-    });
+      // New messages may have been added while the last one was ending.
+      if (isWell && queue.waiting().length > 0) drain();
+    };
+    queue
+      .workOff((item) => sendNext(item, page), inTurn)
+      .then(
+        () => end(true),
+        () => end(false),
+      );
   }
 
   function refuseAll(error: string): void {
@@ -393,7 +408,12 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       tell({ agentId: item.agentId, messageId: item.messageId, handle, phase: 'queued' });
       return true;
     },
-    drain,
+    /** Call this when the user has asked for messages to be sent. */
+    drain(): void {
+      // If the user is sending a message by hand, that session has the page, and this one would wait for it.
+      services.endOpenMessage('auto-send-took-over');
+      drain();
+    },
     /** Tells a newly loaded page which messages are being sent. */
     tellSends(): void {
       for (const { agentId, messageId } of [...queue.waiting(), ...notQueued()]) {

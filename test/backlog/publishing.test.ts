@@ -122,6 +122,25 @@ test('drafts that are sent together leave an account one by one, and show when',
   expect(await second).toMatchObject({ reason: 'taken-back' });
 });
 
+test('a text for which today has no room left is refused at once, not when the browser is free', async () => {
+  const { backlog, engine, site, ask } = backlogOf([replier('a', { commentLimitPerDay: 1 })]);
+  const free = Promise.withResolvers<object>();
+  engine.enqueueBrowserJob('other', () => free.promise);
+  const send = (id: string) => {
+    backlog.persistDraft('a', reply(id));
+    return ask('execute-backlog-item', { agentId: 'a', item: reply(id) });
+  };
+  const first = send('1');
+  const error = "The texts that are on their way use up today's limit (0/1 replies).";
+  expect(await send('2')).toMatchObject({ ok: false, reason: 'daily_limit', error });
+  // Whoever takes the first one back can send the other.
+  await ask('take-back-backlog-item', { agentId: 'a', itemId: '1' });
+  const second = send('2');
+  free.resolve({});
+  expect(await Promise.all([first, second])).toMatchObject([{ reason: 'taken-back' }, { ok: true }]);
+  expect(site.texts).toEqual(['Reply 2']);
+});
+
 test('a page that opens meanwhile is told which drafts are being sent, and which ones will not be', async () => {
   const { backlog, engine, site, ask, events } = backlogOf();
   const told = (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload);

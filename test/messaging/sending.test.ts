@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { HOUR } from '../../src/shared/shared.ts';
 import { PERSON_GONE, SendError } from '../../src/sites/sites.ts';
 import { at } from '../outreach/temporary.ts';
 import { messagingOf, writer } from './setup.ts';
@@ -18,6 +19,24 @@ test('approved messages are sent one after another, the oldest first, and only o
     ok: false,
     error: 'Already handled',
   });
+});
+
+test('between two messages the browser is free for other texts, and the user can stop the rest', async () => {
+  const { ask, draft, messenger, site, engine, progress, status } = messagingOf();
+  messenger.pauseAfter = () => HOUR;
+  const ids = draft(['ann', 'bob']);
+  await ask('outreach-approve', { agentId: 'a', messageIds: ids });
+  await ask('outreach-send-all', { agentId: 'a' });
+  const texts = () =>
+    engine.enqueueBrowserJob('other', async () => ({ ok: true, received: [...site.received] }));
+  await vi.waitFor(() => expect(site.received).toHaveLength(1));
+  expect(await texts()).toEqual({ ok: true, received: ['ann: Hello ann.'] });
+  expect(engine.isIdle()).toBe(false);
+
+  expect(await ask('outreach-send-cancel', undefined)).toEqual({ ok: true, dropped: 1 });
+  await texts();
+  expect(await progress()).toEqual(['ann sent']);
+  expect(ids.map(status)).toEqual(['sent', 'approved']);
 });
 
 test('a message that a program sends does not interrupt a user who is busy in the window', async () => {
