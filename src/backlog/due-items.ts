@@ -39,6 +39,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     isFirstTime = false;
     const due = items.agentIds().flatMap((agentId) => {
       releaseAbandoned(agentId);
+      planAgain(agentId);
       return takeDue(agentId);
     });
     for (const { agent, item } of due) {
@@ -51,6 +52,17 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
   function askAboutHalfWritten(agentId: string): void {
     for (const item of items.of(agentId)) {
       if (item._isOpen && !engine.openTexts.has(agentId, item.id) && isDue(item)) askAbout(agentId, item);
+    }
+  }
+
+  /** The clock was ahead when these texts were found to be too late. In truth their time is still to come. */
+  function planAgain(agentId: string): void {
+    const now = Date.now();
+    for (const item of items.of(agentId)) {
+      const { status, reason, error, ...planned } = item;
+      if (reason !== 'too-late' || item.scheduledAt <= now) continue;
+      items.change(agentId, item.id, () => planned);
+      host.broadcastCalendarUpdate({ agentId });
     }
   }
 

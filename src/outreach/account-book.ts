@@ -5,9 +5,10 @@
 
 import { DAY, HOUR, type Ms, type SiteAccount } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
-import { createRests, restartFutureRests } from './account-rests.ts';
+import { createRests } from './account-rests.ts';
 import type { Connection } from './connection.ts';
 import { accountKey } from './handles.ts';
+import { dateAnew } from './wrong-clock.ts';
 
 /**
  * `taken`: reserved by a waiting draft. `released`: being sent. `confirmed`: seen on the site. `unknown`:
@@ -77,6 +78,8 @@ export type AccountBook = ReturnType<typeof createAccountBook>;
 export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = () => Date.now()) {
   let tidied: Database | undefined;
   let lastLook: Ms = 0;
+  /** When entries that were dated anew are looked at again. */
+  let lookAgainAt: Ms = Infinity;
 
   /**
    * Opens the book. Texts that were being sent when the application ended may have been published, so they
@@ -85,11 +88,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
   function open(): Database {
     const db = getDb();
     const now = clock();
-    if (tidied !== db || now < lastLook) {
-      // Entries in the future come from a clock that was ahead. They would block the account until then.
-      db.run('UPDATE account_book SET at = ? WHERE at > ?', now, now);
-      restartFutureRests(db, now);
-    }
+    if (tidied !== db || now < lastLook || now >= lookAgainAt) lookAgainAt = dateAnew(db, now);
     lastLook = now;
     if (tidied !== db) {
       // After trouble with the disk the file is opened again, while texts of this process are being sent.

@@ -81,11 +81,6 @@ export function createRests({ open, clock, unseenUntil }: RestServices) {
   };
 }
 
-/** Pauses that began while the clock was ahead start now instead. Otherwise they would last far too long. */
-export function restartFutureRests(db: Database, now: Ms): void {
-  db.run('UPDATE account_rests SET until = until - at + ?1, at = ?1 WHERE at > ?1', now);
-}
-
 /**
  * Compares names loosely, since some sites use full names, which agents write in several ways, or profile
  * numbers.
@@ -98,6 +93,6 @@ function isSame(site: string, one: string, other: string): boolean {
 
 const RECORD_REST = `
   INSERT INTO account_rests (site, account, why, at, until) VALUES (?, ?, ?, ?, ?)
-  ON CONFLICT (site, account, why) DO UPDATE SET at = excluded.at, until = excluded.until`;
+  ON CONFLICT (site, account, why) DO UPDATE SET at = excluded.at, until = excluded.until, was_at = NULL`;
 
 const CURRENT = 'SELECT account, why, until FROM account_rests WHERE site = ? AND until > ?';

@@ -236,6 +236,8 @@ const ADDED_COLUMNS = [
   ['messages', 'follow_state', 'TEXT'],
   ['messages', 'followed_at', 'TEXT'],
   ['messages', 'next_follow_check_at', 'TEXT'],
+  ['account_book', 'was_at', 'INTEGER'],
+  ['account_rests', 'was_at', 'INTEGER'],
 ] as const;
 
 /** SQL: true for drafts that were neither sent nor skipped. The queue's indexes are sorted by this. */

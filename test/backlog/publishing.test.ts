@@ -336,6 +336,22 @@ test('a text that the user stopped while it was being typed is not sent automati
   expect(site.texts).toEqual([]);
 });
 
+test('texts that a clock ahead of its time found too late are planned again once it is right', async () => {
+  const { ask, store, tick, site } = backlogOf();
+  const now = Date.now();
+  await ask('save-scheduled-item', { agentId: 'a', item: planned('1', DAY) });
+  at(now + 365 * DAY);
+  await tick();
+  expect(store.loadScheduledBacklog().a).toMatchObject([{ reason: 'too-late' }]);
+  at(now);
+  await tick();
+  const [again] = store.loadScheduledBacklog().a;
+  expect([again.scheduledAt, again.status, again.error]).toEqual([now + DAY, undefined, undefined]);
+  at(now + DAY);
+  await tick();
+  expect(site.texts).toEqual(['Reply 1']);
+});
+
 test('a failed text that gets a new time is published then', async () => {
   const { ask, store, tick, site } = backlogOf();
   await ask('save-scheduled-item', {

@@ -133,6 +133,27 @@ test('entries from a time when the clock was a year ahead neither count nor caus
   ]);
 });
 
+test.each([1, 365])(
+  'a clock that is %d days behind for one look loses neither counts, people nor rests',
+  (days) => {
+    const { book, clock, open } = temporaryBook();
+    const of = { site: 'twitter', account: 'shop' } as const;
+    const ann = reply('1', { person: 'ann', personRest: WEEK });
+    book.settle(book.release(ann, 'Hi') as number, 'confirmed');
+    const until = book.recordSiteLimit(of);
+    clock.now = NOON - days * DAY;
+    expect(book.sentToday(of, 'reply')).toBe(1);
+    for (const now of [book, open()]) {
+      clock.now = NOON + 60_000;
+      expect(now.sentToday(of, 'reply')).toBe(1);
+      expect(now.holderOf(reply('2', { person: 'ann', personRest: WEEK }))).toBeDefined();
+      expect(now.restOf('twitter', 'shop', ['limit'])?.until).toBe(until);
+    }
+    clock.now = NOON + DAY;
+    expect(book.sentToday(of, 'reply')).toBe(0);
+  },
+);
+
 test('after two texts in a row that were unconfirmed or looked like those of a machine, the account rests', () => {
   const { book, clock } = temporaryBook();
   const send = (stage: 'confirmed' | 'unknown' | 'refused', reason?: string) => {
