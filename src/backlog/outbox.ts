@@ -158,7 +158,6 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
             note(item);
           },
         });
-        if (trip.mayBeOut) turn?.left();
         if (answer.ok) leave();
         return answer;
       } finally {
@@ -172,9 +171,9 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
       delayed.set(key, turn.leavesAt);
       emit('backlog-item-turn', { agentId, itemId: id, leavesAt: turn.leavesAt });
     }
-    const waitMs = () => (trip.stage === 'given up' ? 0 : (turn?.waitMs() ?? 0));
-    const published = engine.enqueueBrowserJob(agentId, job, { capMs, waitMs });
+    const published = engine.enqueueBrowserJob(agentId, job, { capMs, after: turn?.begins });
     const answer = await Promise.race([published, takenBack.promise]);
+    turn?.end(trip.mayBeOut === true);
     delayed.delete(key);
     if (answer === TAKEN_BACK) return answer;
     if (trip.stage === 'waiting') {

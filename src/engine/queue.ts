@@ -46,8 +46,8 @@ export interface JobOptions {
   keepPage?: boolean;
   /** The job runs before all others that are waiting. */
   isNext?: boolean;
-  /** How long the job still has to wait. It keeps its place, and other items go first meanwhile. */
-  waitMs?(): number;
+  /** The job waits for this. It keeps its place, and other items go first meanwhile. */
+  after?: Promise<unknown>;
 }
 
 /** The job was refused and can be tried again later. A schedule must not count this as a run. */
@@ -99,7 +99,6 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   const { atWork } = services;
   const items: (WaitingRun | WaitingJob)[] = [];
   let working = false;
-  let waking: NodeJS.Timeout | undefined;
 
   const waitingRuns = () => items.filter((item) => item.kind === 'run');
   const waits = (agentId: string) => waitingRuns().some((run) => run.agentId === agentId);
@@ -121,18 +120,15 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   /** Checked again when the item's turn comes, since the user may have signed out. */
   const isBlocked = (label: string) => services.isPaused() && label !== ALLOWED_WHILE_PAUSED;
 
-  const waitOf = (item: WaitingRun | WaitingJob) => (item.kind === 'job' && item.waitMs?.()) || 0;
-
   /** Takes the first item that need not wait. */
   function takeNext(): WaitingRun | WaitingJob | undefined {
-    const index = items.findIndex((item) => waitOf(item) <= 0);
+    const index = items.findIndex((item) => item.kind === 'run' || !item.after);
     return index < 0 ? undefined : items.splice(index, 1)[0];
   }
 
   async function work(): Promise<void> {
     if (working) return;
     working = true;
-    clearTimeout(waking);
     try {
       for (let item = takeNext(); item; item = takeNext()) {
         await handle(item);
@@ -140,7 +136,6 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       }
     } finally {
       working = false;
-      if (items.length > 0) waking = setTimeout(work, Math.max(1, Math.min(...items.map(waitOf)))).unref();
     }
   }
 
@@ -221,6 +216,10 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       };
       if (options.isNext) items.unshift(item);
       else items.push(item);
+      void options.after?.then(() => {
+        item.after = undefined;
+        void work();
+      });
       void work();
       return promise;
     },

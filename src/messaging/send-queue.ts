@@ -1,6 +1,7 @@
 // Sends waiting messages one after the other at a human pace. Each is a job of the run queue, so that other
 // texts and agents can use the page between two of them. It is read again when its turn comes.
 
+import { setTimeout as pause } from 'node:timers/promises';
 import { RateLimitError } from '../browser/browser.ts';
 import {
   ACCOUNT_RESTS,
@@ -84,11 +85,10 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
         await handle();
         return { ok: true as const };
       };
-      const readyAt = performance.now() + pauseMs;
       const answer = await engine.enqueueBrowserJob('dm-send', job, {
         // Each message has its own time limit.
         capMs: Number.POSITIVE_INFINITY,
-        waitMs: () => (queue.waiting().length > 0 ? readyAt - performance.now() : 0),
+        after: pauseMs > 0 ? pause(pauseMs) : undefined,
       });
       if (answer.ok) return;
       if (answer.deferred) refuseAll('Runs are paused. Resume them, then send again.');

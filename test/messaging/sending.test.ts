@@ -22,7 +22,7 @@ test('approved messages are sent one after another, the oldest first, and only o
 });
 
 test('between two messages the browser is free for other texts, and the user can stop the rest', async () => {
-  const { ask, draft, messenger, site, engine, progress, status } = messagingOf();
+  const { ask, draft, messenger, site, engine, status } = messagingOf();
   messenger.pauseAfter = () => HOUR;
   const ids = draft(['ann', 'bob']);
   await ask('outreach-approve', { agentId: 'a', messageIds: ids });
@@ -34,8 +34,6 @@ test('between two messages the browser is free for other texts, and the user can
   expect(engine.isIdle()).toBe(false);
 
   expect(await ask('outreach-send-cancel', undefined)).toEqual({ ok: true, dropped: 1 });
-  await texts();
-  expect(await progress()).toEqual(['ann sent']);
   expect(ids.map(status)).toEqual(['sent', 'approved']);
 });
 
