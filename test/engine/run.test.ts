@@ -98,6 +98,13 @@ test.each<[string, (work: PageWork) => unknown]>([
   ['a failure', fails(new Error('net::ERR_NAME_NOT_RESOLVED'))],
   ['posts that could not be read', ({ emit }) => emit('yield', { scraped: 0, filtered: 0 })],
   ['a login page', ({ emit }) => emit('status', 'needs-login')],
+  [
+    'a page that wants something from the user',
+    ({ emit }) => {
+      emit('yield', { scraped: 0, filtered: 0 });
+      emit('strange-page', {});
+    },
+  ],
 ])('without a network, %s says nothing about the agent', async (_what, runCycle) => {
   const { engine: service, host, store } = engine({ runCycle });
   vi.mocked(host.hasNetwork).mockResolvedValue(false);
@@ -107,6 +114,7 @@ test.each<[string, (work: PageWork) => unknown]>([
   );
   expect(findAgent(store, 'a')).not.toHaveProperty('healthReason');
   expect(findAgent(store, 'a')?.breakReason).toBeUndefined();
+  expect(findAgent(store, 'a')?.wayOut).toBeUndefined();
 });
 
 test('what only the user can end stays on the card until a run works again', async () => {
