@@ -10,7 +10,10 @@ import { readSettled } from '../settled.ts';
 export interface CommentFate {
   /** How often the page shows the beginning of the text, outside of the post and of all editors. */
   count: number;
-  /** A comment that was accepted has its own address. */
+  /**
+   * A comment that was accepted has its own address. Somebody else may have written the same words, so all
+   * comments with them must have one.
+   */
   hasAddress: boolean;
   isRefused: boolean;
 }
@@ -97,7 +100,7 @@ function readShown(dom: Dom, text: string) {
     .filter((element) => element.childElementCount === 0 && !element.closest('[dir="auto"]'));
   return {
     count: countIn(document.body),
-    hasAddress: comments.some((comment) => dom.find('a[href*="comment_id="]', comment) !== null),
+    hasAddress: comments.length > 0 && comments.every((one) => dom.find('a[href*="comment_id="]', one)),
     notices: notices.map(dom.textOf),
   };
 }
