@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core';
 import { isOnPlatform, type LoginPlatform, sessionOf } from '../browser/browser.ts';
 import { type PlatformKey, platformFacts } from '../shared/shared.ts';
 import { isEnglish } from './labels.ts';
+import { load } from './loading.ts';
 import { platformLogins } from './logins.ts';
 import { OTHER_LANGUAGE, SendError } from './outgoing.ts';
 
@@ -14,14 +15,20 @@ import { OTHER_LANGUAGE, SendError } from './outgoing.ts';
 export async function assertLanguage(page: Page, kind: PlatformKey, site: LoginPlatform): Promise<void> {
   const login = platformLogins[site];
   if (platformFacts(kind)?.inAnyLanguage || !isOnPlatform(login, page.url())) return;
-  // A page that does not answer is reported elsewhere.
-  const language = await page.evaluate(() => document.documentElement.lang).catch(() => '');
-  if (isEnglish(language)) return;
+  if (isEnglish(await languageOf(page))) return;
   // To strangers, sites speak the language of the browser.
   if (!sessionOf(login, await page.browserContext().cookies())) return;
+  // The page may still be open from before the user changed the language.
+  await load(page, page.url().replace(/#.*/, ''), site);
+  const language = await languageOf(page);
+  if (isEnglish(language)) return;
   const reason = `${login.name} is in ${nameOf(language)}. Agents need it in English: change that in the site's settings.`;
   throw new SendError(reason, OTHER_LANGUAGE);
 }
+
+/** Empty when the page does not answer, which is reported elsewhere. */
+const languageOf = (page: Page): Promise<string> =>
+  page.evaluate(() => document.documentElement.lang).catch(() => '');
 
 function nameOf(language: string): string {
   try {

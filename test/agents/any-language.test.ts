@@ -160,6 +160,8 @@ test.each(CASES)('%s', async (_name, open) => {
   const { site, worker, find, publish, done } = await open();
   await using _ = site;
   site.speak('eo');
+  // The scripts of the stand-ins speak the language as well.
+  await site.page.setCacheEnabled(false);
   hurry(site.page);
   const problems = [await worker.run().then(() => '', messageOf)];
   const published = await publish?.();
@@ -174,4 +176,9 @@ test.each(CASES)('%s', async (_name, open) => {
   for (const problem of problems) expect(problem).toContain('is in Esperanto. Agents need it in English');
   expect(done()).toEqual([]);
   expect(worker.prompts()).toEqual([]);
+  if (!publish) return;
+  // The user does what they were told, and tries again.
+  site.speak('');
+  expect(await publish()).toMatchObject({ ok: true });
+  expect(done()).toHaveLength(1);
 });
