@@ -90,9 +90,13 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
    * Today's limit, if it leaves no room for this text beside those that wait already. The user learns it now, and
    * not when the browser is free.
    */
-  function fullDay(agent: Agent, { type }: Pick<PublishItem, 'type'>): FullDay | undefined {
+  function fullDay(
+    agent: Agent,
+    { type, content }: Pick<PublishItem, 'type' | 'content'>,
+  ): FullDay | undefined {
     const cap = engine.dailyCapFor(agent, { type });
-    if (!cap) return undefined;
+    // An empty text uses up nothing, and is refused for that.
+    if (!cap || !content.trim()) return undefined;
     const nameOf = (one: Agent) => `${platformChannel(one.platform)} ${normHandle(accountOf(one))}`;
     const isCounted = (agentId: string) => {
       const other = cap.isOfAccount && findAgent(store, agentId);
