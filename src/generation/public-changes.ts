@@ -17,13 +17,18 @@ const SECRETS = {
 const PUBLIC = 'PUBLIC';
 const WORDS = [...Object.keys(SECRETS), PUBLIC];
 
+/** Some models say why. */
+const TOKENS_PER_CHANGE = 40;
+const MORE_TOKENS = 60;
+
 /** For each change, whether the public may hear of it. Undefined where the model did not say. */
 export async function mayTell(
   chat: LlmChat,
   changes: string[],
   config: LlmCallConfig,
 ): Promise<(boolean | undefined)[]> {
-  const answer = await chat(question(changes), config).catch(() => '');
+  const options = { maxTokens: MORE_TOKENS + TOKENS_PER_CHANGE * changes.length };
+  const answer = await chat(question(changes), config, options).catch(() => '');
   return changes.map((_, index) => {
     const number = index + 1;
     const line = new RegExp(`(?:^|\\D)${number}\\W(.*?)(?=\\W${number + 1}\\W|$)`, 's').exec(answer)?.[1];
