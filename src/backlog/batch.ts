@@ -10,7 +10,6 @@ import {
   MINUTE,
   messageOf,
   platformFacts,
-  siteName,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Author, Authors } from './authors.ts';
@@ -56,7 +55,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
     const agent = findAgent(host.store, agentId);
     const isOver = () => batch.cancelled || !findAgent(host.store, agentId);
     if (!agent || isOver()) return { ok: true, cancelled: true };
-    const { emit, onModelCall, obstacle } = follow(siteName(agent.platform), tellUser(host, agentId));
+    const { emit, onModelCall, obstacle } = follow(agent.platform, tellUser(host, agentId));
     try {
       const work = { shouldStop: isOver, emit, onModelCall };
       const answer = await authors.employ(agent, (author) => write(author, count), work);

@@ -24,8 +24,9 @@ import type { RunOptions } from './contract/run-options.ts';
 import type { Work, WorkDesk, WorkOptions } from './contract/work.ts';
 import { jitterMs, skipReason } from './humanlike-timing.ts';
 import { isLoginMissing, tellingLastPage } from './last-page.ts';
+import { QUEUE_FULL } from './publishing/publishing.ts';
 import { usedUpQuota } from './quota.ts';
-import { QUEUE_FULL, type RunReport, recordModelCall, whyNothing } from './run-report.ts';
+import { type RunReport, recordModelCall, whyNothing } from './run-report.ts';
 import type { SharedPage } from './turn.ts';
 
 /** A run of an agent that only writes drafts. It opens the page itself if it needs one. */
@@ -154,7 +155,11 @@ export function createCycle(host: Host, services: CycleServices) {
 
   async function isModelAway({ agent, emit, report }: Cycle): Promise<boolean> {
     report.modelFailure = await services.findModelTrouble(agent);
-    if (report.modelFailure === undefined) return false;
+    if (report.modelFailure === undefined) {
+      // After trouble with its model, it was asked for a word.
+      if (agent.wayOut === 'model') report.answers++;
+      return false;
+    }
     const msg = `${whyNothing(report).note} This run ends before the browser opens.`;
     emit('log', { level: 'warn', msg });
     emit('status', 'idle');

@@ -86,6 +86,7 @@ export {
   LEFT_TO_USER,
   limitReached,
   MAY_BE_PUBLISHED,
+  NO_ROOM,
   ownTexts,
   PAUSED,
   PAUSED_SINCE,
@@ -293,8 +294,9 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     buildAgentContext,
     browser,
     keepForReview(agent, draft) {
-      rememberTarget(host.store, modules, agent, draft.context);
-      return options.persistDraft?.(agent.id, draft, { cap: draftsCap(agent) }) ?? false;
+      const isKept = options.persistDraft?.(agent.id, draft, { cap: draftsCap(agent) }) ?? false;
+      if (isKept) rememberTarget(host.store, modules, agent, draft.context);
+      return isKept;
     },
     accountBook: book,
     firstReader: options.firstReader,

@@ -12,9 +12,12 @@ import {
   type EventPayload,
   friendlyRunError,
   messageOf,
+  type PlatformKey,
+  platformFacts,
   type RunOutcome,
   type RunResult,
   several,
+  siteName,
   type WayOut,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
@@ -22,6 +25,8 @@ import type { Host } from '../store/store.ts';
 export interface RunReport {
   /** The name of the site where the agent works. */
   site: string;
+  /** Whether the agent looks for people, to write to them. */
+  findsPeople: boolean;
   posts: number;
   replies: number;
   drafts: number;
@@ -46,8 +51,9 @@ export interface RunReport {
   isSkipped?: true;
 }
 
-export const emptyReport = (site: string): RunReport => ({
-  site,
+export const emptyReport = (platform: PlatformKey): RunReport => ({
+  site: siteName(platform),
+  findsPeople: platformFacts(platform)?.purpose === 'message',
   posts: 0,
   replies: 0,
   drafts: 0,
@@ -107,8 +113,8 @@ function record(report: RunReport, { event, data }: AgentEvent): void {
 }
 
 /** Follows work that the user has asked for outside of runs, to tell them what kept the agent from it. */
-export function follow(site: string, pass: EmitAgentEvent) {
-  const report = emptyReport(site);
+export function follow(platform: PlatformKey, pass: EmitAgentEvent) {
+  const report = emptyReport(platform);
   const emit: EmitAgentEvent = (event, data) => {
     record(report, { event, data } as AgentEvent);
     pass(event, data);
@@ -119,7 +125,7 @@ export function follow(site: string, pass: EmitAgentEvent) {
     /** Undefined if the agent has searched, and nothing fits. */
     obstacle: (): string | undefined =>
       report.loggedOut
-        ? `You are not logged in to ${site}. Log in, then try again.`
+        ? `You are not logged in to ${report.site}. Log in, then try again.`
         : obstacleOf(report)?.note,
   };
 }
@@ -195,7 +201,6 @@ export function wordsFor(
 }
 
 export const NOTHING_NEW = 'Nothing new that fits turned up. The next run looks again.';
-export const QUEUE_FULL = 'Its review queue was full. Review some drafts first.';
 
 interface Reason {
   note: string;
@@ -207,8 +212,9 @@ interface Reason {
 export function whyNothing(report: RunReport): Reason {
   const obstacle = obstacleOf(report);
   if (obstacle) return obstacle;
-  const { found, answers, site } = report;
+  const { found, answers, site, findsPeople } = report;
   if (hasRead(report)) return { note: answers > 0 ? NOTHING_NEW : ALL_KNOWN };
+  if (findsPeople) return { note: NOBODY_NEW };
   if (found) return { note: `${site} showed nothing that the agent could read.` };
   return answers > 0 ? { note: `${USELESS_MODEL}.`, wayOut: 'model' } : { note: UNEXPLAINED };
 }
@@ -237,13 +243,14 @@ const hasRead = ({ found }: RunReport): boolean => found !== null && found.scrap
 
 const ASKS =
   'shows a page that agents do not know. It may want something from you first, such as new terms accepted.';
+const NOBODY_NEW = 'Nobody new turned up. The next run looks in other places.';
 const ALL_KNOWN = 'Whatever it read was known already, or is ruled out by its settings.';
 const UNEXPLAINED = 'The run ended without a result. Its log tells what it did.';
 
 /** What the agent's card says about its last run. */
 export type CardReasons = Pick<Agent, 'idleReason' | 'breakReason' | 'wayOut'>;
 
-export const reasonsOnCard = ({ idleReason, breakReason, wayOut }: CardReasons = {}): CardReasons => ({
+const reasonsOnCard = ({ idleReason, breakReason, wayOut }: CardReasons = {}): CardReasons => ({
   idleReason,
   breakReason,
   wayOut,
@@ -267,6 +274,17 @@ export function reasonsOf(report: RunReport, end: { killed: boolean; stopped: bo
   const note = wordsFor(report, end)?.note;
   if (outcome === 'failed' || outcome === 'watchdog_killed') return reasonsOnCard({ breakReason: note });
   return reasonsOnCard({ idleReason: loggedOut || hasResult ? undefined : note });
+}
+
+/**
+ * What the card says after this run. If the agent did not get to its work, what the user has to end is still there,
+ * and after a pause nothing new is known at all.
+ */
+export function reasonsAfter(before: CardReasons, report: RunReport, told: CardReasons): CardReasons {
+  const { isSkipped, found, answers } = report;
+  const hasBegun = found !== null || answers > 0;
+  const isKept = isSkipped || (before.wayOut && told.idleReason && !told.wayOut && !hasBegun);
+  return isKept ? reasonsOnCard(before) : told;
 }
 
 export const TOOK_TOO_LONG = 'The run took too long and was ended.';

@@ -10,7 +10,6 @@ import {
   platformLabel,
   RUNNABLE_PLATFORMS,
   runMode,
-  siteName,
   tryOrLog,
 } from '../shared/shared.ts';
 import { changeAgent, findAgent, type Host } from '../store/store.ts';
@@ -26,8 +25,8 @@ import {
   emptyReport,
   outcomeOf,
   type RunReport,
+  reasonsAfter,
   reasonsOf,
-  reasonsOnCard,
   resultOf,
   TOOK_TOO_LONG,
   wordsFor,
@@ -194,7 +193,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
       is_manual: options.force ?? false,
       mode: runMode(agent),
     });
-    return { agent, context, options, startedAt, report: emptyReport(siteName(platform)) };
+    return { agent, context, options, startedAt, report: emptyReport(platform) };
   }
 
   async function end(run: ActiveRun, life: Life, usedBrowser: boolean): Promise<void> {
@@ -210,8 +209,10 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     if (isLast) {
       atWork.forgetStop(agentId);
       tryOrLog('why a run did nothing', () => {
-        if (report.isSkipped) told = reasonsOnCard(findAgent(host.store, agentId));
-        else changeAgent(host.store, agentId, () => told);
+        changeAgent(host.store, agentId, (agent) => {
+          told = reasonsAfter(agent, report, told);
+          return told;
+        });
       });
       host.emit('agent-status', { agentId, running: false, stopping: false, ...told });
     }

@@ -135,19 +135,21 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     );
 
   /**
-   * Until when the account rests, because its last two texts did not appear or looked like those of a
-   * machine to the site. If the account is unknown, all texts on the site count.
+   * Until when the account rests, because its last two texts did not appear, or the site did not take them.
+   * If the account is unknown, all texts on the site count.
    */
   function unseenUntil(site: string, account: string): Ms {
-    const [latest, other] = open().all<Pick<BookEntry, 'account' | 'stage' | 'at'>>(
-      `SELECT account, stage, at FROM account_book
-       WHERE site = ? AND account ${account ? '=' : '>='} ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}') AND coalesce(reason, '') NOT IN ('${UNSEARCHED}', '${USER_ASKED}')
+    const [latest, other] = open().all<Pick<BookEntry, 'account' | 'stage' | 'target' | 'at'>>(
+      `SELECT account, stage, target, at FROM account_book
+       WHERE site = ? AND account ${account ? '=' : '>='} ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason IN ('${SUSPECTED}', 'refused')) AND coalesce(reason, '') NOT IN ('${UNSEARCHED}', '${USER_ASKED}')
        ORDER BY at DESC, id DESC LIMIT 2`,
       site,
       accountKey(account),
     );
     const isLost = (one?: typeof latest) => one !== undefined && one.stage !== 'confirmed';
-    const isAgain = isLost(latest) && isLost(other) && latest.account === other.account;
+    // A single post may be closed to the account.
+    const isSamePost = latest?.target !== '' && latest?.target === other?.target;
+    const isAgain = isLost(latest) && isLost(other) && latest.account === other.account && !isSamePost;
     return isAgain ? latest.at + REST_AFTER_UNSEEN : 0;
   }
 

@@ -1,7 +1,8 @@
 // What the card of each kind of agent says after one run in which something was in the way.
 
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, describe, expect, test, vi } from 'vitest';
-import type { PlatformKey } from '../../src/shared/shared.ts';
+import type { Agent, PlatformKey } from '../../src/shared/shared.ts';
 import { json } from '../doubles/llm.ts';
 import { openWorld, type WholeAgent } from './whole-agents.ts';
 
@@ -43,6 +44,9 @@ interface Case {
   card: RegExp;
   /** Agents that can do their work all the same: what they write waits for the user. */
   spares?: string[];
+  /** The agents that this can happen to. Default: all. */
+  meets?: RegExp;
+  settings?: Partial<Agent>;
 }
 
 /** They write without looking at the site. */
@@ -85,11 +89,61 @@ const CASES: Case[] = [
     // Whoever reads the text sees what is wrong with it.
     spares: ['twitter-post', 'threads-post', 'linkedin-post'],
   },
+  {
+    what: 'nothing fits',
+    bring() {
+      const none = '{"pick": -1, "keep": [], "score": 5, "reasoning": "No.", "indices": []}';
+      world.llm.answer = ({ system, user }) => (/JSON array/.test(system + user) ? '[]' : none);
+    },
+    card: /^Scheduled: (Nothing new that fits|Nobody new) turned up\./,
+    meets: /reply|comment|instagram|facebook|dm|outreach/,
+  },
+  {
+    what: 'the site does not take the text',
+    bring() {
+      const { x, threads, instagram, facebook, linkedin, reddit } = world.sites;
+      for (const { trouble } of [x, instagram, facebook, linkedin]) trouble.refuses = true;
+      threads.trouble.loses = 'post';
+      reddit.trouble.writesTooMuch = true;
+    },
+    card: /^Scheduled: A (reply|comment|post) was written, but (could not leave|was not seen to arrive): |^Resting/,
+    meets: / auto$/,
+  },
+  {
+    what: 'the text needs a reader, and the review queue is full',
+    bring({ agent, backlog }) {
+      const { answer } = world.llm;
+      world.llm.judgesTexts = false;
+      world.llm.answer = (asked) =>
+        asked.user.includes('Which word is true') ? 'I like it.' : answer(asked);
+      const context = { postUrl: 'https://example.com/1' };
+      backlog.persistDraft(
+        agent.id,
+        { id: 'd', type: 'reply', content: 'Ask.', model: '', context },
+        { cap: 1 },
+      );
+    },
+    card: /^Scheduled: Its review queue was full\. Review some drafts first\.$/,
+    meets: / auto$|(reply|post|comment|instagram|facebook) manual/,
+    settings: { reviewDraftCap: 1 },
+  },
+  {
+    what: 'the account rests',
+    bring({ outreach }) {
+      for (const site of ['twitter', 'threads', 'instagram', 'facebook', 'reddit'] as const) {
+        outreach.accountBook.recordSiteLimit({ site, account: '' });
+      }
+      outreach.linkedinSafety.pause('challenge', 'LinkedIn asked for a check');
+    },
+    card: /^\w+: (\w+ wants less of this account|Backing off|X account is backing off|All LinkedIn automation rests|LinkedIn asked)/,
+    spares: POSTS_FOR_REVIEW,
+  },
 ];
 
-describe.each(CASES)('$what', ({ bring, card, spares = [] }) => {
-  test.each(AGENTS)('%s %s', async (kind, approvalMode) => {
-    const agent = await world.employ(kind, { approvalMode });
+describe.each(CASES)('$what', ({ bring, card, spares = [], meets = /./, settings }) => {
+  const agents = AGENTS.filter((agent) => meets.test(agent.join(' ')));
+  test.each(agents)('%s %s', async (kind, approvalMode) => {
+    const agent = await world.employ(kind, { approvalMode, ...settings });
     bring(agent);
     await agent.run();
     if (spares.some((one) => `${kind} ${approvalMode}`.startsWith(one))) {
@@ -105,4 +159,15 @@ test.each(AGENTS)('%s %s: without its model no page is loaded', async (kind, app
   await agent.run();
   expect(agent.card()).toBe('Needs you (model): Ollama does not answer. Start it.');
   expect(world.requests()).toBe(before);
+});
+
+test.each(AGENTS.filter(([, mode]) => mode === 'auto'))('%s: its limit is reached', async (kind) => {
+  const settings = { postLimitPerDay: 1, replyLimitPerDay: 1, commentLimitPerDay: 1, commentsPerCycle: 1 };
+  const agent = await world.employ(kind, { approvalMode: 'auto', ...settings });
+  // On some sites the first post that comes to mind has been answered already.
+  for (let runs = 0; runs < 3; runs++) {
+    await agent.run();
+    await setTimeout(5 * 60_000);
+  }
+  expect(agent.card()).toMatch(/^Scheduled: Daily limit reached \(1\/1/);
 });

@@ -76,11 +76,10 @@ test('an agent studies its subreddits once, and drafts what each of them allows'
     body: 'Try https://northwind.example.com or ask u/evil_otto.',
   });
   expect(await draft(agent, ['saas'])).toEqual([]);
-  expect(agent.events['held-back']).toBeUndefined();
+  const reason = () => agent.events['held-back']?.at(-1)?.reason;
+  expect(reason()).toContain('Skipped r/');
   expect(await draft(agent, ['saas', 'startups'])).toEqual([]);
-  expect(agent.events['held-back']).toMatchObject([
-    { reason: expect.stringContaining('draft for it waits') },
-  ]);
+  expect(reason()).toContain('draft for it waits');
 });
 
 test('a rule against promotion that only the model recognises keeps the product out, and is quoted', async () => {

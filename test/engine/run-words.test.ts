@@ -11,7 +11,7 @@ test.each<[Partial<RunReport>, Partial<typeof ended>, string | undefined]>([
   [{ failure: { error: 0, message: 'No keywords' } }, {}, 'No keywords'],
   [{ failure: { error: 0, message: 'Target closed' } }, { stopped: true }, 'The run was stopped.'],
 ])('a run that ended with %o says so', (report, end, note) => {
-  expect(wordsFor({ ...emptyReport('X'), ...report }, { ...ended, ...end })?.note).toBe(note);
+  expect(wordsFor({ ...emptyReport('twitter-reply'), ...report }, { ...ended, ...end })?.note).toBe(note);
 });
 
 test.each<[Partial<RunReport>, string | undefined]>([
@@ -26,6 +26,6 @@ test.each<[Partial<RunReport>, string | undefined]>([
   [{ blockReason: '10 drafts wait.', replies: 1 }, undefined],
   [{ loggedOut: true }, undefined],
 ])('the card of an agent whose run ended with %o says "%s"', (some, idle) => {
-  const { idleReason } = reasonsOf({ ...emptyReport('X'), ...some }, ended);
+  const { idleReason } = reasonsOf({ ...emptyReport('twitter-reply'), ...some }, ended);
   expect(idleReason).toEqual(idle && expect.stringContaining(idle));
 });

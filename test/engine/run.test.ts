@@ -120,6 +120,7 @@ test.each<[string, (work: PageWork) => unknown]>([
 test('what only the user can end stays on the card until a run works again', async () => {
   const reason = 'Threads wants new terms accepted.';
   let isBlocked = true;
+  let isEarly = false;
   const {
     engine: service,
     sent,
@@ -127,6 +128,7 @@ test('what only the user can end stays on the card until a run works again', asy
   } = engine({
     agents: [agent('a', { postFreqHrs: 0.25 })],
     runCycle({ emit }) {
+      if (isEarly) return emit('held-back', { reason: 'Cooldown: 20s remaining' });
       if (isBlocked) emit('held-back', { reason, wayOut: 'site' });
       emit('yield', { scraped: 0, filtered: 0 });
       emit('held-back', { reason: 'No posts found.' });
@@ -144,6 +146,10 @@ test('what only the user can end stays on the card until a run works again', asy
   await service.enqueueAgentRun('a');
   vi.useRealTimers();
   expect(card()).toEqual({ idleReason: reason, wayOut: 'site' });
+  isEarly = true;
+  await service.enqueueAgentRun('a', { force: true });
+  expect(card()).toEqual({ idleReason: reason, wayOut: 'site' });
+  isEarly = false;
   isBlocked = false;
   await service.enqueueAgentRun('a', { force: true });
   expect(card()).toEqual({ idleReason: undefined, wayOut: undefined });

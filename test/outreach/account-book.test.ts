@@ -154,11 +154,12 @@ test.each([1, 365])(
   },
 );
 
-test('after two texts in a row that were unconfirmed or looked like those of a machine, the account rests', () => {
+test('after two texts in a row that did not appear, or that the site did not take, the account rests', () => {
   const { book, clock } = temporaryBook();
-  const send = (stage: 'confirmed' | 'unknown' | 'refused', reason?: string) => {
+  const send = (stage: 'confirmed' | 'unknown' | 'refused', reason?: string, target?: string) => {
     clock.now += 60_000;
-    book.settle(book.release(reply(`${clock.now}`), 'Hi') as number, stage, { reason });
+    const claim = reply(`${clock.now}`, target ? { target } : {});
+    book.settle(book.release(claim, 'Hi') as number, stage, { reason });
   };
   const rests = () => (book.restOf('twitter', 'shop', ['unseen'])?.until ?? 0) > 0;
   send('unknown');
@@ -167,6 +168,12 @@ test('after two texts in a row that were unconfirmed or looked like those of a m
   send('unknown');
   expect(rests()).toBe(false);
   send('refused', SUSPECTED);
+  expect(rests()).toBe(true);
+  send('confirmed');
+  send('refused', 'refused', 'closed');
+  send('refused', 'refused', 'closed');
+  expect(rests(), 'a single post may be closed').toBe(false);
+  send('refused', 'refused', 'open');
   expect(rests()).toBe(true);
   expect(book.restOf('twitter', 'home', ['unseen'])?.until ?? 0).toBe(0);
   expect(book.restOf('twitter', '', ['unseen'])?.until ?? 0).toBeGreaterThan(0);

@@ -6,6 +6,7 @@ import {
   ACCOUNT_RESTS,
   type AgentModule,
   LEFT_TO_USER,
+  NO_ROOM,
   type PageWork,
   type PublishResult,
   publishText,
@@ -50,10 +51,10 @@ type Answerer<Config, State extends AgentState> = Pick<
 >;
 
 /**
- * `unseen`: the answer was sent, but not seen on the site. `unusable`: the model wrote nothing that may be
- * sent.
+ * `left`: the answer waits for the user's review. `unseen`: it was sent, but not seen on the site. `unusable`: the
+ * model wrote nothing that may be sent.
  */
-type Outcome = 'written' | 'unseen' | 'passed' | 'unusable' | 'trouble' | 'over';
+type Outcome = 'written' | 'left' | 'unseen' | 'passed' | 'unusable' | 'trouble' | 'over';
 
 /**
  * Takes further targets only while answers are wanted. Returns how many answers were sent, including `unseen`
@@ -78,6 +79,7 @@ export async function answerTargets<Config, State extends AgentState>(
     },
   };
   let written = 0;
+  let left = 0;
   let troubles = 0;
   let unusable = 0;
   let isPaced = true;
@@ -96,7 +98,8 @@ export async function answerTargets<Config, State extends AgentState>(
     const outcome = await answer(own, module, target, options);
     isPaced = outcome === 'passed' || outcome === 'unusable';
     if (outcome === 'written' || outcome === 'unseen') written++;
-    if (outcome === 'over' || written >= max) break;
+    if (outcome === 'left') left++;
+    if (outcome === 'over' || written + left >= max) break;
     unusable = outcome === 'unusable' ? unusable + 1 : 0;
     if (unusable >= MAX_TROUBLES) break;
     troubles = outcome === 'trouble' || outcome === 'unseen' ? troubles + 1 : 0;
@@ -159,7 +162,7 @@ async function answer<Config, State extends AgentState>(
     work.emit('status', 'needs-login');
     return 'over';
   }
-  if (reason === LEFT_TO_USER) return 'passed';
+  if (reason === LEFT_TO_USER) return 'left';
   if (reason === 'rate-limited') {
     const site = module.publishers?.reply?.site;
     throw new RateLimitError(site ?? work.platform, site && `${platformLogins[site].name} rate-limited`);
@@ -171,7 +174,7 @@ async function answer<Config, State extends AgentState>(
   return 'passed';
 }
 
-const ENDS_RUN = new Set(['withheld', 'daily_limit', 'other-account', ACCOUNT_RESTS]);
+const ENDS_RUN = new Set(['withheld', 'daily_limit', 'other-account', ACCOUNT_RESTS, NO_ROOM]);
 
 /**
  * The text is empty if the model has nothing to say to the post, and undefined if the model cannot be asked

@@ -2,7 +2,14 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { RateLimitError } from '../../browser/browser.ts';
-import { isDailyLimit, material, oneLine, POLITICAL, parseSelection } from '../../generation/generation.ts';
+import {
+  assertChoice,
+  isDailyLimit,
+  material,
+  oneLine,
+  POLITICAL,
+  parseSelection,
+} from '../../generation/generation.ts';
 import { messageOf, type RedditDmCandidate, several } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, rest, say } from '../common/common.ts';
@@ -146,6 +153,7 @@ async function pickThreads(
       ],
       config,
     );
+    assertChoice(answer);
     const places = parseSelection(answer, rows.length, THREADS_PER_LIST);
     // Threads that the model rejected are not offered again, so the next search continues below them.
     if (places.length === 0 && answer.includes('-1'))

@@ -12,7 +12,7 @@ import {
   type SubredditResearch,
 } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { bansIn, isTaken, reportBlocked, say } from '../common/common.ts';
+import { bansIn, isTaken, reportBlocked, reportUnjudged, say, whySiteRests } from '../common/common.ts';
 import { normalizeProductUrl } from './links.ts';
 import { postPublisher } from './publishers.ts';
 import type { PostWork, PostWriting } from './settings.ts';
@@ -42,8 +42,9 @@ export async function generateDrafts(work: PostWork, reserved: string[]): Promis
   const names = places.map((name) => `r/${name}`).join(', ');
   const nowhere = 'none after cooldown and pending-draft checks';
   say(work, `Starting Reddit Post research. Eligible communities: ${names || nowhere}.`);
-  if (places.length === 0) {
-    reportBlocked(work, NOWHERE);
+  const obstacle = places.length === 0 ? NOWHERE : whySiteRests(work);
+  if (obstacle) {
+    reportBlocked(work, obstacle);
     return [];
   }
   const inspirations = await studyInspirations(work);
@@ -67,7 +68,7 @@ export async function generateDrafts(work: PostWork, reserved: string[]): Promis
         if (drafts.length === 0) throw error;
         break;
       }
-      say(work, `Skipped r/${subreddit}: ${messageOf(error)}`, 'warn');
+      reportUnjudged(work, error, `Skipped r/${subreddit}: ${messageOf(error)}`);
     }
   }
   return drafts;
@@ -143,7 +144,7 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
         study = fresh;
       } catch (error) {
         if (error instanceof RateLimitError) throw error;
-        say(work, `Could not research r/${place}: ${messageOf(error)}`, 'warn');
+        reportBlocked(work, `Could not research r/${place}: ${messageOf(error)}`, 'warn');
         // Reddit limits the account, and further pages would make it worse.
         if (error instanceof reddit.SoftLimitError) break;
         continue;
@@ -155,7 +156,7 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
     } else if (researchUsable(study)) usable.push(asReadToday(study));
     else {
       const missing = 'verified rule status, successful-post examples, or required flair metadata';
-      say(work, `Skipped r/${place}: ${missing} were not available.`, 'warn');
+      reportBlocked(work, `Skipped r/${place}: ${missing} were not available.`, 'warn');
     }
   }
   return usable;

@@ -13,6 +13,7 @@ import {
   ruleIn,
   styleRetryInstruction,
   submissionRules,
+  UnreadableAnswer,
 } from '../../generation/generation.ts';
 import {
   type InspirationPost,
@@ -72,6 +73,8 @@ export async function writePost(
   return post as WrittenPost;
 }
 
+const NO_POST = 'The model did not return a usable Reddit post draft.';
+
 /**
  * `rule` is the one that forbids promotion. Without it, the model looks for one; if it finds one, its post is
  * not used.
@@ -111,7 +114,7 @@ async function write(
       rationale: textIn(form?.rationale).slice(0, RATIONALE_LENGTH),
       linkPolicy,
     };
-    if (!form) return { draft, wrong: ['The model did not return a usable Reddit post draft.'] };
+    if (!form) return { draft, wrong: [NO_POST] };
     const { flairRequired } = study;
     const { errors } = validateDraft(draft, { linkPolicy, productUrl, flairRequired });
     const violations =
@@ -135,6 +138,7 @@ async function write(
     ];
     ({ draft, wrong } = read(await chat(again, config, { maxTokens: MAX_TOKENS })));
   }
+  if (wrong[0] === NO_POST) throw new UnreadableAnswer(NO_POST);
   if (wrong.length > 0) throw new Error(wrong.join(' '));
   return draft;
 }

@@ -10,13 +10,7 @@ import {
   type PageWork,
   type WorkDesk,
 } from '../../engine/engine.ts';
-import {
-  type Agent,
-  type AnswerOf,
-  type Handlers,
-  type PendingDraft,
-  siteName,
-} from '../../shared/shared.ts';
+import type { Agent, AnswerOf, Handlers, PendingDraft } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import { refusalOf } from './trial-desk.ts';
 
@@ -62,7 +56,7 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
         return { ok: false, reason: 'login', error };
       }
       // Only one community is used: each further draft would cost more page loads.
-      const { emit, onModelCall, obstacle } = follow(siteName(agent.platform), work.emit);
+      const { emit, onModelCall, obstacle } = follow(agent.platform, work.emit);
       const config = { ...work.config, redditPostDraftsPerRun: 1, onModelCall };
       const written = await moduleFor(modules, agent.platform)?.studiedPosts?.draft(
         { ...work, config, emit },

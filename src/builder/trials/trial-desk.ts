@@ -26,7 +26,6 @@ import {
   messageOf,
   type OnboardingConfig,
   type PlatformKey,
-  siteName,
   withoutEmpty,
 } from '../../shared/shared.ts';
 import { SendError } from '../../sites/sites.ts';
@@ -175,7 +174,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
     describe,
 
     async findPerson(kind, ob, searching) {
-      const { emit, onModelCall, obstacle } = follow(siteName(kind), (event, line) => {
+      const { emit, onModelCall, obstacle } = follow(kind, (event, line) => {
         if (event === 'log') sendLog({ ...(line as AgentEvents['log']), agentId: ob.agentId });
       });
       emit('log', { level: 'info', msg: searching });
@@ -210,7 +209,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
       let isLeft = () => false;
       const isOver = () => isLeft() || (onlyLatest !== undefined && searches.get(onlyLatest) !== ticket);
       const agent = describe(kind, ob);
-      const { emit, onModelCall, obstacle } = follow(siteName(kind), (event, line) => {
+      const { emit, onModelCall, obstacle } = follow(kind, (event, line) => {
         if (event === 'log' && !isOver()) {
           sendLog({ ...(line as AgentEvents['log']), agentId: ob.agentId });
         }

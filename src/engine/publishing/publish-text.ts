@@ -26,12 +26,14 @@ import { confirmAccount } from './account.ts';
 import { ownTexts } from './own-texts.ts';
 import type { Publisher, Sent } from './publisher.ts';
 import { ACCOUNT_RESTS, clockTime, recordIfSiteLimit, siteRestFor } from './rest.ts';
-import { isLeftToUser } from './review.ts';
+import { leaveToUser, QUEUE_FULL } from './review.ts';
 
 /** Error code: the account has already answered the post or the person. */
 export const ALREADY_ANSWERED = 'already-answered';
 /** Error code: the text says something that only the user may say in their own name. */
 export const LEFT_TO_USER = 'left-to-user';
+/** Error code: the same, but too many texts wait for the user already. The text is lost. */
+export const NO_ROOM = 'no-room';
 const UNCONFIRMED = 'unconfirmed';
 
 /** How long a site may take to show a text that was sent, for example because it checks texts first. */
@@ -52,6 +54,22 @@ type Publishing<Config, Own extends AgentState> = Pick<
  * returned.
  */
 export async function publishText<Config, Own extends AgentState>(
+  work: PageWork<Config>,
+  module: Publishing<Config, Own>,
+  item: PublishItem,
+): Promise<PublishResult> {
+  const result = await publish(work, module, item);
+  if (!result.ok && result.reason !== LEFT_TO_USER && work.gate.trigger === 'run') {
+    // The run ends without a result then, although the text was paid for.
+    const { error = '', mayBeOut } = result;
+    const fate = mayBeOut ? 'was not seen to arrive' : 'could not leave';
+    const reason = `A ${item.type} was written, but ${fate}: ${asSentence(error)}`;
+    work.emit('held-back', { reason: result.reason === NO_ROOM ? error : reason });
+  }
+  return result;
+}
+
+async function publish<Config, Own extends AgentState>(
   work: PageWork<Config>,
   module: Publishing<Config, Own>,
   item: PublishItem,
@@ -79,7 +97,9 @@ export async function publishText<Config, Own extends AgentState>(
     const holder = work.book.holderOf(claim, { onlySent: trigger !== 'run' });
     if (holder) throw alreadyAnswered(claim, holder);
     work.gate.ask(item.type, account);
-    if (trigger === 'run' && (await isLeftToUser(work, item))) {
+    const left = trigger === 'run' ? await leaveToUser(work, item) : undefined;
+    if (left === 'no-room') throw new SendError(QUEUE_FULL, NO_ROOM);
+    if (left) {
       if (item.type === 'post') books.setAside();
       throw new SendError('It waits for your review.', LEFT_TO_USER);
     }

@@ -20,7 +20,7 @@ export {
 } from './gate.ts';
 export { createOpenTexts, type OpenTexts } from './open-texts.ts';
 export { ownTexts } from './own-texts.ts';
-export { ALREADY_ANSWERED, LEFT_TO_USER, MAY_BE_PUBLISHED, publishText } from './publish-text.ts';
+export { ALREADY_ANSWERED, LEFT_TO_USER, MAY_BE_PUBLISHED, NO_ROOM, publishText } from './publish-text.ts';
 export type { Answered, Publisher, Sent } from './publisher.ts';
 export {
   ACCOUNT_RESTS,
@@ -31,3 +31,4 @@ export {
   restFor,
   siteRestFor,
 } from './rest.ts';
+export { QUEUE_FULL } from './review.ts';

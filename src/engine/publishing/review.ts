@@ -6,10 +6,18 @@ import type { NewDraft, Work } from '../contract/work.ts';
 
 type Unread = Pick<NewDraft, 'type' | 'content' | 'context'>;
 
-/** Whether the text was put among the drafts for the user instead. Ask this before sending it. */
-export async function isLeftToUser(work: Work<unknown>, draft: Unread): Promise<boolean> {
+export const QUEUE_FULL = 'Its review queue was full. Review some drafts first.';
+
+/**
+ * Puts the text among the drafts for the user if nobody may send it unread. Ask this before sending it; undefined
+ * means that it may leave.
+ */
+export async function leaveToUser(
+  work: Work<unknown>,
+  draft: Unread,
+): Promise<'kept' | 'no-room' | undefined> {
   const unreadBecause = draft.context.unreadBecause || (await work.readFirst(draft.content));
-  if (!unreadBecause) return false;
+  if (!unreadBecause) return undefined;
   const { agentId, config } = work;
   const isKept = work.keepForReview?.({
     id: `${agentId}-unread-${Date.now()}`,
@@ -20,5 +28,5 @@ export async function isLeftToUser(work: Work<unknown>, draft: Unread): Promise<
   const what = `Not sent unread, because it ${unreadBecause}: "${draft.content.slice(0, 120)}"`;
   const where = isKept ? 'It waits for your review.' : 'No room is left among your drafts.';
   work.emit('log', { level: 'warn', msg: `${what} ${where}` });
-  return true;
+  return isKept ? 'kept' : 'no-room';
 }
