@@ -556,9 +556,9 @@ describe('what the set-up stores, and when', () => {
       generatedPersona: 'x',
       keywords: ['dough'],
       personaName: 'A',
+      personaBio: 'B',
     });
     await page.click('#next-1');
-    await page.page.type('#ob-bio', 'B');
     await page.click('#next-2');
     await page.reads('#rd-comment-limit-val', '5');
   });
@@ -690,6 +690,28 @@ describe('the voice', () => {
     await page.reads('#next-2', 'Looks good, continue →');
     const stored = (await page.called('saveOnboardingConfig')).at(-1);
     expect(stored).toMatchObject({ generatedPersona: voice.persona, keywords: ['own words'] });
+  });
+
+  test('brings new topics when a copy is given to somebody else, and none if there are none', async () => {
+    const copy = {
+      personaName: 'Ada (copy)',
+      personaBio: 'Bakes',
+      generatedPersona: 'Warm.',
+      threadsHandle: 'ada',
+    };
+    const give = async (answers: Answers) => {
+      await toPersona(answers, { ...copy, platform: 'threads-post', topics: ['bread', 'rolls', 'cakes'] });
+      await page.page.type('#ob-name', 'Eve');
+      await page.page.type('#ob-bio', 'Climbs');
+      await page.click('#next-2');
+      await page.reads('#next-2', /continue →$/i);
+      await page.click('#next-2');
+      await page.page.waitForSelector('#panel-3');
+      return await page.page.$$eval('#th-topics-list input', (boxes) => boxes.map(({ value }) => value));
+    };
+    expect(await give({})).toEqual(voice.topics);
+    await page.close();
+    expect(await give({ generatePersona: () => Promise.reject(new Error('no')) })).not.toContain('bread');
   });
 
   test('can be replaced, and the agent then forgets what it learned with the old one', async () => {

@@ -1,7 +1,7 @@
 // The agent's name and description, and the voice that is generated from them.
 
 import { html, nothing } from 'lit-html';
-import { messageOf, textIn } from '../../shared/shared.ts';
+import { accountFacts, messageOf, platformFacts, textIn } from '../../shared/shared.ts';
 import { alertDialog, icon } from '../kit/kit.ts';
 import { textsOf } from './answers.ts';
 import { change, editor, hasNewVoice } from './editor.ts';
@@ -44,6 +44,16 @@ const hasVoice = () => isAttempted || (editor.voiceBefore !== '' && hasSuggestio
 /** The voice of another description speaks for somebody else. */
 const hasOwnVoice = () => hasVoice() && source === description();
 
+/**
+ * A finished agent has got another name or account, like a copy that is made for another business. An agent that
+ * looks for people chooses its keywords on the next step.
+ */
+function isForSomebodyElse(): boolean {
+  const { agent, touched } = editor;
+  if (!agent.onboardingComplete || platformFacts(agent.platform)?.purpose === 'message') return false;
+  return touched.has('personaName') || touched.has(accountFacts(agent.platform)?.setting ?? '');
+}
+
 function label(): string {
   if (running === 'first') return 'Generating...';
   if (hasOwnVoice()) return problem ? 'Continue →' : 'Looks good, continue →';
@@ -63,6 +73,8 @@ let problem = '';
 async function generate(): Promise<void> {
   running = 'first';
   draw();
+  // They were suggested for the other one together with the voice. Empty lists get new suggestions.
+  if (isForSomebodyElse()) change({ topics: [], keywords: [] });
   try {
     // If the agent was already finished, it keeps its topics and keywords.
     await workOutVoice({ again: editor.agent.onboardingComplete === true });
