@@ -189,6 +189,10 @@ test('the current e-mail stays open, and the one under the pointer does not move
   await arrives('c', 10);
   await main.reads('.email-bar > .button', '1 new draft');
   expect(await main.has(row('c'))).toBe(false);
+  // What was never on the screen is not approved.
+  await main.click('.email-tools button::-p-text(Approve all \\(2\\))');
+  await main.reads('.question p', /^Approve 2 drafts\?/);
+  await main.click('.question button::-p-text(Cancel)');
   await main.page.waitForSelector(`${current}${row('a')}`);
 
   await main.page.hover(button('Send now'));
@@ -207,6 +211,18 @@ test('the current e-mail stays open, and the one under the pointer does not move
   await main.page.waitForSelector(row('d'));
   await main.page.click(row('d'));
   await main.page.waitForSelector(`${current}${row('d')}`);
+});
+
+test('drafts that arrive while the list is out of sight are all there when it is opened', async () => {
+  const emails = [email('a')];
+  await open(emails);
+  await main.click('nav button::-p-text(Agents)');
+  await main.page.mouse.move(5, 5);
+  emails.unshift(email('b', { createdAt: '2026-03-05T10:00:00.000Z' }));
+  await updated();
+  await main.page.waitForFunction((row) => document.querySelector(row), {}, row('b'));
+  await main.click('nav button::-p-text(Outreach)');
+  expect(await main.has('.email-bar > .button')).toBe(false);
 });
 
 describe('exactly the text on the page is sent', () => {

@@ -9,6 +9,7 @@ import { book, emailActionError, emailsInView, queueCounts } from './known-email
 import { refreshEmails } from './refresh.ts';
 import { sendingMailbox } from './sending-mailbox.ts';
 import { relativeDay } from './times.ts';
+import { view } from './view.ts';
 
 const scope = () => ({ agentId: book.agentId ?? '', campaignId: book.campaignId ?? undefined });
 
@@ -18,11 +19,17 @@ async function storeEdits(ids: string[]): Promise<boolean> {
   return true;
 }
 
+/** New drafts that the list does not show yet. They must not be approved together with the others. */
+export const unseenDrafts = (): string[] =>
+  view.heldBack.filter((id) => book.emails.get(id)?.status === 'pending_review');
+
 export async function approveAll(): Promise<void> {
   const { agentId } = scope();
   const found = await answerTo(tarvo.getEmailIdsToReview(scope()));
   if (!found.ok) return emailActionError(found);
-  const { ids } = found;
+  // Asked now, since drafts may have arrived while the ids were read.
+  const unseen = new Set(unseenDrafts());
+  const ids = found.ids.filter((id) => !unseen.has(id));
   if (ids.length === 0) return;
   const question = `Approve ${several(ids.length, 'draft')}? Nothing is sent until you choose to send.`;
   if (!(await confirmDialog(question, { yes: 'Approve' })) || !(await storeEdits(ids))) return;

@@ -176,7 +176,9 @@ function drawRow(id: string): void {
 function drawList(): void {
   const before = view.current;
   holding(() => {
-    updateOrder(isInUse());
+    // Rows that nobody sees need no place of their own.
+    const isSeen = document.querySelector('.mail-rows')?.checkVisibility() === true;
+    updateOrder(isSeen && isInUse());
     emailList.draw();
     if (view.current !== before)
       for (const id of [before, view.current ?? view.ids[0]]) if (id) mailRow.draw(id);

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { type EmailQueuePart, type ListedEmailAccount, several } from '../../../shared/shared.ts';
 import { region, tabs, workButton } from '../../kit/kit.ts';
 import { inboxStatusLabel, isProtected, openMailboxes } from '../mailboxes/mailboxes.ts';
-import { approveAll, clearFailed, findProspects, sendApproved } from './bulk.ts';
+import { approveAll, clearFailed, findProspects, sendApproved, unseenDrafts } from './bulk.ts';
 import { book, countOf, emailChanged, looksForPeople, queueCounts, showPart } from './known-emails.ts';
 import { emailSendState } from './send-state.ts';
 import { sendingMailbox } from './sending-mailbox.ts';
@@ -14,6 +14,7 @@ import { view } from './view.ts';
 /** The buttons for the open campaign. The progress of sending is shown below the title. */
 export const emailTools = region(() => {
   const { approved, pending, failed } = queueCounts();
+  const seen = pending - unseenDrafts().length;
   const { isActive } = emailSendState;
   return html`<span class="email-tools">
     ${
@@ -23,8 +24,8 @@ export const emailTools = region(() => {
     }
     ${looksForPeople() ? workButton({ label: 'Find prospects', run: findProspects }) : nothing}
     ${
-      pending > 0 && !isActive
-        ? html`<button class="button" @click=${approveAll}>Approve all (${pending})</button>`
+      seen > 0 && !isActive
+        ? html`<button class="button" @click=${approveAll}>Approve all (${seen})</button>`
         : nothing
     }
     ${
@@ -69,12 +70,13 @@ export const emailBar = region(() => {
  * stops using the list.
  */
 function newOnes() {
-  if (view.waiting === 0) return nothing;
+  const { length } = view.heldBack;
+  if (length === 0) return nothing;
   const show = () => {
     Object.assign(view, { scope: '', isInUse: true });
     emailChanged(null);
   };
-  return html`<button class="button small" @click=${show}>${several(view.waiting, 'new draft')}</button>`;
+  return html`<button class="button small" @click=${show}>${several(length, 'new draft')}</button>`;
 }
 
 function sequenceLine(followUps: number) {

@@ -8,8 +8,8 @@ import { heldOrder, inOrder, isOpen } from './order.ts';
 export const view = {
   /** The ids in the order in which they were drawn. */
   ids: [] as string[],
-  /** The number of new e-mails that are not in the list yet. */
-  waiting: 0,
+  /** The ids of new e-mails that are not in the list yet. */
+  heldBack: [] as string[],
   /** The campaign and the filter for which the list was last drawn. */
   scope: '',
   current: null as string | null,
@@ -31,7 +31,8 @@ export function updateOrder(isHeld = false): void {
   const isSame = scope === view.scope && before.length > 0;
   view.scope = scope;
   view.ids = isHeld && isSame ? heldOrder(before, wanted) : wanted;
-  view.waiting = wanted.length - view.ids.length;
+  const shown = new Set(view.ids);
+  view.heldBack = wanted.filter((id) => !shown.has(id));
   const isRead = isSame && rowOf(current)?.checkVisibility() === true;
   const now = view.ids.find((id) => id === current);
   const email = now && book.emails.get(now);
