@@ -24,7 +24,7 @@ test("a new user sees the welcome once, and changes made on the agents' cards ar
   await page.locator('.question .danger').click();
   await page.locator('.banner ::-p-text(Try again)').click();
   await page.locator('#agent-card-leo ::-p-text(next run in)').wait();
-  await page.waitForSelector('.banner ::-p-text(Try again)', { hidden: true });
+  await page.waitForSelector('.banner ::-p-text(not finding posts)', { hidden: true });
 
   tell('openDashboard', 'leo');
   await highlighted('Leo');
