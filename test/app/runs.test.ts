@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { openActivityStore } from '../../src/engine/activity/activity.ts';
 import type { Agent, Tarvo } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
+import { startLlm } from '../doubles/llm.ts';
 import { startApplication, temporaryUserData } from './application.ts';
 import { REPLY, startOnReddit } from './on-reddit.ts';
 
@@ -26,7 +27,11 @@ test('a run started by the user, a scheduled one and one after a sleep are shown
   store.saveAgents([agent('planned'), hourly]);
   // The tour would cover the question.
   store.setFlag('hasSeenIntro', true);
-  const app = await startApplication({ userDataDir, env: { NODE_OPTIONS: preload.join(' ') } });
+  // Without a model, runs would end before anybody looks for a login.
+  const llm = await startLlm(() => '0');
+  onTestFinished(llm.close);
+  const env = { NODE_OPTIONS: preload.join(' '), TARVO_PROVIDERS_URL: llm.url };
+  const app = await startApplication({ userDataDir, env });
   await app.signIn();
   await expect
     .poll(() => app.ask('getAgents'), { timeout: 120_000 })

@@ -43,7 +43,7 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   if (place === 'svc' && name === 'chat') return answerChat(reddit, request, visitor.name);
   if (place === 'svc') return answerScript(reddit, request, visitor);
   if (place === 'login' && method === 'POST') return logIn(reddit, form.get('username') ?? '');
-  if (place === 'login') return page(visitor, 'Log In', loginPage);
+  if (place === 'login') return visitor.name ? redirect('/') : page(visitor, 'Log In', loginPage);
   if (place === 'logout') {
     reddit.logOut(cookies.reddit_session);
     return redirect('/login/');
