@@ -21,7 +21,7 @@ test('an agent is started, watched, paused and scheduled, and its actions can be
   await shows(card, 'Start');
   written.resolve(REPLY);
   await shows(`${card}:not(.is-running)`, 'Start');
-  await shows(card, 'Off');
+  await shows(card, 'Paused');
   const count = () => page.$eval('#stat-posts-a', (count) => count.textContent);
   expect(await count()).toBe('0');
   expect(reddit.posts[0].comments.filter(({ author }) => author === 'ada')).toEqual([]);
