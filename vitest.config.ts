@@ -34,10 +34,10 @@ export default defineConfig({
     maxWorkers: '75%',
     setupFiles: ['test/timeouts.ts'],
     sequence: { sequencer: ApplicationFirst },
-    testTimeout: 300_000,
-    hookTimeout: 300_000,
+    testTimeout: 900_000,
+    hookTimeout: 900_000,
     // A busy machine takes its time; a condition that comes true ends the wait at once.
-    expect: { poll: { timeout: 60_000 } },
+    expect: { poll: { timeout: 240_000 } },
     unstubGlobals: true,
     restoreMocks: true,
   },

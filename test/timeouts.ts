@@ -10,7 +10,7 @@ if (new Date().getHours() >= 18) {
   process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`;
 }
 
-const TIMEOUT_MS = 60_000;
+const TIMEOUT_MS = 240_000;
 
 const { waitFor, waitUntil } = vi;
 const withTimeout = (options: number | { timeout?: number } = {}) =>

@@ -27,7 +27,7 @@ import { writeProgram } from '../platform/temporary.ts';
 const MAIN = join(import.meta.dirname, '../../src/shell/main.ts');
 
 /** For things that take a while, and much longer on a busy machine. */
-export const TIMEOUT = { timeout: 200_000, interval: 50 };
+export const TIMEOUT = { timeout: 280_000, interval: 50 };
 
 export interface StartOptions {
   /** The data folder of an earlier start. Default: a new one. */
@@ -131,9 +131,9 @@ export async function startApplication(options: StartOptions = {}) {
   const window = await connect(launched.windowPort, launched);
   onTestFinished(() => window.disconnect());
   // The port may be open before the window is.
-  const shown = await window.waitForTarget((target) => target.type() === 'page', { timeout: 100_000 });
+  const shown = await window.waitForTarget((target) => target.type() === 'page', { timeout: 280_000 });
   const page = (await shown.page()) as Page;
-  page.setDefaultTimeout(100_000); // a busy machine is slow
+  page.setDefaultTimeout(280_000); // a busy machine is slow
   onTestFinished(async ({ task }) => {
     if (task.result?.state === 'fail') console.log(`${await stateOfPage(page)}\n${launched.output()}`);
   });

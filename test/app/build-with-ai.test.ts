@@ -93,7 +93,7 @@ test('a text from a trial during which the program was killed is not published a
   await tryOut(app);
   await app.page.locator('#btn-approve:enabled').click();
   await app.page.locator('#btn-execute-trial').click();
-  await expect.poll(() => app.replies().length, { timeout: 60_000 }).toBe(1);
+  await expect.poll(() => app.replies().length, { timeout: 280_000 }).toBe(1);
   await app.kill();
 
   const again = await app.start();

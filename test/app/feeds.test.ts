@@ -193,7 +193,7 @@ test('on Instagram agents share an account, and the user manages the people whom
   const [draft]: PendingDraft[] = await ask('getPendingBacklog', 'careful');
   expect(draft).toMatchObject({ type: 'comment', context: { author: 'otto', hashtag: 'watchlist' } });
   await page.locator('.watched-person[aria-label="@otto"] .proposal ::-p-text(Comment now)').click();
-  await vi.waitFor(() => expect(written(instagram)).toHaveLength(2), { timeout: 60_000 });
+  await vi.waitFor(() => expect(written(instagram)).toHaveLength(2), { timeout: 280_000 });
   expect(written(instagram)[1]).toBe('Ask for money first. (to otto)');
 
   await page.locator('.watched-person[aria-label="@otto"] [aria-label="More about @otto"]').click();

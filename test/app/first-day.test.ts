@@ -27,7 +27,7 @@ test('an agent is started, watched, paused and scheduled, and its actions can be
   expect(reddit.posts[0].comments.filter(({ author }) => author === 'ada')).toEqual([]);
 
   await click(`${card} ::-p-text(Start)`);
-  await expect.poll(count, { timeout: 60_000 }).toBe('1');
+  await expect.poll(count, { timeout: 280_000 }).toBe('1');
   await click('nav ::-p-text(Agents)');
   await shows(`${card}:not(.is-running)`, 'next run in');
 

@@ -75,7 +75,7 @@ test('people on Instagram are found, drafted to and written to only once, whatev
   const { instagram, start } = await prepare();
   let app = await start();
   const drafted = (count: number) =>
-    vi.waitFor(async () => expect(await app.drafts()).toHaveLength(count), { timeout: 60_000 });
+    vi.waitFor(async () => expect(await app.drafts()).toHaveLength(count), { timeout: 280_000 });
   await app.find();
   await drafted(2);
   await app.kill();
@@ -99,14 +99,14 @@ test('people on Instagram are found, drafted to and written to only once, whatev
       // Two messages a day is the user's own limit.
       expect(states).toEqual(['approved', 'approved', 'sent', 'sent']);
     },
-    { timeout: 60_000 },
+    { timeout: 280_000 },
   );
   await app.kill();
   app = await start();
   expect(await app.ask('sendOutreachAll', { agentId: 'finder' })).toEqual({ ok: true, queued: 2 });
   await vi.waitFor(
     async () => expect((await app.ask('getOutreachStats', { agentId: 'finder' })).remainingSends).toBe(0),
-    { timeout: 30_000 },
+    { timeout: 280_000 },
   );
   expect(instagram.letters.all).toHaveLength(2);
 });

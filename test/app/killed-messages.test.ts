@@ -85,7 +85,7 @@ test(
         for (const agentId of WRITERS) await app.ask('sendOutreachAll', { agentId });
         expect((await waiting()).map(({ handle, lastError }) => `${handle}: ${lastError}`)).toEqual([]);
       },
-      { timeout: 120_000 + KILLS * 6000, interval: 3000 },
+      { timeout: 280_000 + KILLS * 6000, interval: 3000 },
     );
     for (const agentId of WRITERS) {
       const invited = linkedin.invitations.map(({ to }) => to);

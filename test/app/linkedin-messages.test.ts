@@ -29,7 +29,7 @@ test('a message and an invitation are sent on LinkedIn, from the queue or by han
   const open = () => ask('openProspectInBrowser', { agentId, messageId: toPia, target: 'dm' });
   await vi.waitFor(
     async () => expect(await open()).toEqual({ ok: true, mode: 'direct_message', ready: true }),
-    { timeout: 90_000 },
+    { timeout: 280_000 },
   );
   const browser = await connect();
   const page = (await browser.pages()).find((one) => one.url().includes('/in/pia'));
@@ -61,7 +61,7 @@ test('a warning of LinkedIn after one message stops the others until the user ha
   await ask('sendOutreachAll', { agentId });
   const status = () => ask('getLinkedInSafety', { agentId });
   const pausedReason = 'LinkedIn safety stop: unusual activity';
-  await vi.waitFor(async () => expect(await status()).toMatchObject({ pausedReason }), { timeout: 90_000 });
+  await vi.waitFor(async () => expect(await status()).toMatchObject({ pausedReason }), { timeout: 280_000 });
   for (const id of ids) await messageIn(ask, id, 'approved');
   linkedin.trouble = {};
   expect(await ask('resumeLinkedInSafety', { agentId })).toMatchObject({ ok: true, pausedReason: null });

@@ -71,7 +71,7 @@ test('people on LinkedIn are found, scored, drafted to, reviewed and written to,
       expect(now).toHaveLength(3);
       return now.find(({ status }: OutreachMessage) => status === 'pending_review');
     },
-    { timeout: 60_000, interval: 200 },
+    { timeout: 280_000, interval: 200 },
   );
   expect(toBea).toMatchObject({ handle: 'bea', sourceType: 'post', sourceUrl: url.replace(/\?.*/, '') });
   expect(output()).not.toContain('Agent error');

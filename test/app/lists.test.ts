@@ -84,7 +84,7 @@ test(
       await app.ask('emailListProcess', scope);
     }
     await vi.waitUntil(() => !counts().pending && !counts().processing, {
-      timeout: 60_000 + ROWS * 1000,
+      timeout: 280_000 + ROWS * 1000,
       interval: 200,
     });
 

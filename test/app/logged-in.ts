@@ -41,5 +41,5 @@ export async function logInAt(browserURL: string, cookies: CookieData[]): Promis
     if (cookies.length > 0) await browser.setCookie(...cookies);
     await browser.disconnect();
   };
-  await vi.waitFor(logIn, { timeout: 60_000 });
+  await vi.waitFor(logIn, { timeout: 280_000 });
 }

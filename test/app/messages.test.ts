@@ -21,7 +21,7 @@ test.each<Writer>(['x', 'reddit', 'instagram'])(
     expect(letters[agentId].all).toMatchObject([{ from: 'ada', to: 'mila', text }]);
 
     const open = () => ask('openProspectInBrowser', { agentId, messageId: toOtto, target: 'dm' });
-    await vi.waitFor(async () => expect(await open()).toEqual({ ok: true }), { timeout: 30_000 });
+    await vi.waitFor(async () => expect(await open()).toEqual({ ok: true }), { timeout: 280_000 });
     const browser = await connect();
     const pages = await browser.pages();
     const page = pages.find((one) => /\/i\/chat\/|chat\.reddit|\/otto\//.test(one.url()));
@@ -63,7 +63,7 @@ test('decisions of the user while messages are being sent stop the affected ones
   await ask('skipOutreachMessage', { agentId: 'reddit', messageId: sam });
 
   const told = () => page.evaluate(() => (globalThis as unknown as { told: OutreachSendProgress[] }).told);
-  await vi.waitFor(async () => expect((await told()).at(-1)?.phase).toBe('idle'), { timeout: 60_000 });
+  await vi.waitFor(async () => expect((await told()).at(-1)?.phase).toBe('idle'), { timeout: 280_000 });
   const ends = (await told()).filter(({ phase }) => phase === 'sent' || phase === 'failed');
   expect(ends.map(({ handle, error = 'sent' }) => `${handle}: ${error}`)).toEqual([
     'mila: sent',

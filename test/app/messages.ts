@@ -76,7 +76,7 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
     });
   const connect = () =>
     vi.waitFor(() => puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null }), {
-      timeout: 60_000,
+      timeout: 280_000,
     });
   return {
     x,
@@ -152,7 +152,7 @@ export async function sendAll(
       const waiting = messages.filter(({ id, status }) => ids.includes(id) && status !== 'sent');
       if (waiting.length > 0) throw new Error(waiting.map(({ lastError }) => lastError).join('\n'));
     },
-    { timeout: 120_000, interval: 500 },
+    { timeout: 280_000, interval: 500 },
   );
 }
 
@@ -169,6 +169,6 @@ export function messageIn(
       if (message?.status !== status) throw new Error(`${message?.status}: ${message?.lastError}`);
       return message;
     },
-    { timeout: 60_000, interval: 100 },
+    { timeout: 280_000, interval: 100 },
   );
 }

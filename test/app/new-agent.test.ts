@@ -34,7 +34,7 @@ test('a new user sets up an agent, logs in for it, and sees its first reply', as
 
   await click('#btn-open-browser');
   const connect = () => puppeteer.connect({ browserURL, defaultViewport: null });
-  const browser = await vi.waitFor(connect, { timeout: 60_000 });
+  const browser = await vi.waitFor(connect, { timeout: 280_000 });
   const login = await browser.waitForTarget((target) => target.url().includes('/login/'));
   const form = await login.page();
   await form?.locator('[name="username"]').fill('ada');

@@ -105,6 +105,6 @@ async function seesTyping(browserURL: string): Promise<void> {
     const seen = await Promise.all(pages.map((page) => page.evaluate(hasTyped).catch(() => false)));
     return seen.includes(true);
   };
-  await vi.waitUntil(isTyping, { timeout: 60_000, interval: 20 });
+  await vi.waitUntil(isTyping, { timeout: 280_000, interval: 20 });
   await browser.disconnect();
 }

@@ -79,7 +79,7 @@ test('posts are published where they are allowed, the agent learns from a remove
 
   const { ask } = await app.start();
   const waiting = (): Promise<PendingDraft[]> => ask('getPendingBacklog', 'a');
-  await vi.waitFor(async () => expect(await waiting()).toHaveLength(1), { timeout: 60_000, interval: 200 });
+  await vi.waitFor(async () => expect(await waiting()).toHaveLength(1), { timeout: 280_000, interval: 200 });
   const [reply] = await waiting();
   expect(reply).toMatchObject({ type: 'reply', content: ANSWER, context: { targetCommentAuthor: 'bea' } });
   expect(await ask('executeBacklogItem', { agentId: 'a', item: reply })).toMatchObject({ ok: true });

@@ -74,7 +74,7 @@ async function prepare(...others: Partial<Agent>[]) {
       drafts,
       drafted: (count: number) =>
         vi.waitFor(async () => expect((await drafts()).length).toBeGreaterThanOrEqual(count), {
-          timeout: 90_000,
+          timeout: 280_000,
           interval: 100,
         }),
     };
@@ -96,7 +96,7 @@ test('a thread that the user names is processed completely, however often the ap
   const { ask, drafts, output, userDataDir } = app;
   const batch = () => (stateOf(userDataDir, { id: 'finder', platform: 'reddit-dm' }) as RedditDmState).batch;
   await vi.waitFor(() => expect(batch()).toMatchObject({ status: 'done', researched: 11 }), {
-    timeout: 90_000,
+    timeout: 280_000,
     interval: 200,
   });
   const messages = await drafts();

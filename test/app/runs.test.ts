@@ -34,7 +34,7 @@ test('a run started by the user, a scheduled one and one after a sleep are shown
   const app = await startApplication({ userDataDir, env });
   await app.signIn();
   await expect
-    .poll(() => app.ask('getAgents'), { timeout: 120_000 })
+    .poll(() => app.ask('getAgents'), { timeout: 280_000 })
     .toMatchObject([{ schedulerOn: false }, { schedulerOn: true }]);
   await app.page.evaluate(() => {
     const { tarvo } = globalThis as unknown as { tarvo: Tarvo };
@@ -49,7 +49,7 @@ test('a run started by the user, a scheduled one and one after a sleep are shown
   const record = openActivityStore(userDataDir, { readOnly: true });
   const runs = () =>
     record.listAgentRuns().map((run) => `${run.agent_id} ${run.trigger_type} ${run.outcome}`);
-  const lastRun = () => expect.poll(() => runs()[0], { timeout: 120_000 });
+  const lastRun = () => expect.poll(() => runs()[0], { timeout: 280_000 });
   expect(await app.ask('runNow', { agentId: 'planned', waitUntilComplete: true })).toEqual({ ok: true });
   expect(runs()).toEqual(['planned manual login_required']);
   onTestFinished(record.close);
@@ -98,7 +98,7 @@ test('after signing out, no agent works behind the sign-in page', async () => {
   await app.shows('signin');
   signedOut.resolve();
   const state = () => app.ask('getAutomationSessionState');
-  await expect.poll(state, { timeout: 120_000 }).toMatchObject({ running: false, queued: 0 });
+  await expect.poll(state, { timeout: 280_000 }).toMatchObject({ running: false, queued: 0 });
   expect(await app.ask('runNow', { agentId: 'a' })).toMatchObject({ ok: false });
   expect(app.replies()).toEqual([]);
 

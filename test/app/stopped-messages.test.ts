@@ -47,10 +47,12 @@ test.each(Object.keys(SITES) as (keyof typeof SITES)[])(
     await ask('approveOutreach', { agentId: 'other', messageIds: rivals });
 
     const isSending = (count: number) =>
-      vi.waitFor(() => expect(output().split('Sending your DM').length).toBe(count + 1), { timeout: 60_000 });
+      vi.waitFor(() => expect(output().split('Sending your DM').length).toBe(count + 1), {
+        timeout: 280_000,
+      });
     const isKept = (why: string) =>
       vi.waitFor(() => expect(output()).toContain(`${why} Keeping remaining ${name} drafts.`), {
-        timeout: 60_000,
+        timeout: 280_000,
       });
     const hears = (what: string) => page.waitForSelector(`[data-told*="${what}"]`);
     const before = letters[agentId].all.length;

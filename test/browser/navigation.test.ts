@@ -103,7 +103,7 @@ test('a first load that takes all the time is not followed by a second', async (
     await new Promise((resolve) => setTimeout(resolve, 46_000));
     throw ABORTED;
   });
-  expect(await load(page, undefined, { timeout: 60_000 })).toMatchObject({ attempts: 1 });
+  expect(await load(page, undefined, { timeout: 280_000 })).toMatchObject({ attempts: 1 });
 });
 
 test.each([

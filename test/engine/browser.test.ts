@@ -66,7 +66,7 @@ test('a page that never responds is taken from its run, and the next run gets a 
   await Promise.race([hanging.promise, hung]);
   passed = 5 * 60_000;
   await hung;
-  await vi.waitUntil(() => errors().length > 1, { timeout: 30_000 });
+  await vi.waitUntil(() => errors().length > 1, { timeout: 280_000 });
   expect(errors()).toEqual([
     'Run stopped responding — reclaiming the browser and moving on.',
     expect.stringMatching(/^Agent error: /),

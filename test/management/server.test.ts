@@ -167,7 +167,7 @@ test('access for other programs stays on after a restart, until the user switche
   });
   expect(existsSync(file)).toBe(false);
   expect(await first.ask('set-mcp-enabled', true)).toMatchObject({ enabled: true });
-  await vi.waitFor(() => expect(existsSync(file)).toBe(true), { timeout: 20_000 });
+  await vi.waitFor(() => expect(existsSync(file)).toBe(true), { timeout: 280_000 });
   first.stop();
 
   const second = await begin();

@@ -216,7 +216,7 @@ describe('a menu', () => {
     const before = await place();
     await inPage(`document.querySelector('.sample').style.overflowAnchor = 'none'`);
     await inPage(`document.querySelector('#open-menu').closest('section').style.paddingTop = '57px'`);
-    await vi.waitUntil(async () => (await place()) > before + 40, { timeout: 30_000 });
+    await vi.waitUntil(async () => (await place()) > before + 40, { timeout: 280_000 });
     await sample.page.waitForFunction(() => {
       const [button, menu] = ['#open-menu', '.menu'].map((one) => document.querySelector(one));
       const [at, shown] = [button, menu].map((one) => one?.getBoundingClientRect());

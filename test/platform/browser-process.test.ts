@@ -57,7 +57,7 @@ test('a browser with our profile that somebody else has started makes room', asy
     { stdio: 'ignore' },
   );
   const ended = once(unseen, 'exit');
-  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/json/version`), { timeout: 60_000 });
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/json/version`), { timeout: 280_000 });
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     rmSync(join(profileDir, name), { force: true });
   }

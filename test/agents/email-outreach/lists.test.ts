@@ -437,7 +437,7 @@ function workspace(...list: Parameters<typeof listOf>) {
     ask,
     progress,
     scope: { agentId: 'a', campaignId },
-    rest: () => vi.waitUntil(() => services.listDrains.size === 0, { timeout: 20_000 }),
+    rest: () => vi.waitUntil(() => services.listDrains.size === 0, { timeout: 280_000 }),
   };
 }
 

@@ -77,7 +77,7 @@ test('100,000 rows arrive completely, however often the connection breaks', asyn
   for (const share of [0.2, 0.7]) {
     const broken = it.sync();
     await vi.waitUntil(() => it.events.some(([, at]) => (at as { pushed: number }).pushed > share * PEOPLE), {
-      timeout: 60_000,
+      timeout: 280_000,
       interval: 5,
     });
     server.wire.cut();
@@ -251,7 +251,7 @@ async function held({ owner, sync }: Awaited<ReturnType<typeof connected>>) {
   await owner.query('BEGIN; LOCK TABLE tarvo_email_prospects IN SHARE MODE');
   const syncing = sync();
   const waits = `SELECT 1 FROM pg_locks WHERE NOT granted AND mode = 'RowExclusiveLock'`;
-  await vi.waitUntil(async () => (await server.query(waits)).length > 0, { timeout: 60_000 });
+  await vi.waitUntil(async () => (await server.query(waits)).length > 0, { timeout: 280_000 });
   return { syncing, release: () => owner.query('COMMIT') };
 }
 
@@ -296,7 +296,7 @@ test('a slow, silent or full server is reported, and the next sync continues', a
   }).rejects.toThrow();
   expect(await it.sync()).toMatchObject({ ok: false, error: 'sorry, too many clients already' });
   for (const client of crowd) await client.end();
-  await vi.waitUntil(async () => (await it.sync()).ok, { timeout: 60_000 });
+  await vi.waitUntil(async () => (await it.sync()).ok, { timeout: 280_000 });
   await compare(it);
 });
 

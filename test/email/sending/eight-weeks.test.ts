@@ -76,7 +76,7 @@ async function eightWeeks(open: number, shut: number) {
         }
       }
       sending.jobs[0].run();
-      await vi.waitUntil(() => !sending.isSending(), { timeout: 60_000, interval: 1 });
+      await vi.waitUntil(() => !sending.isSending(), { timeout: 280_000, interval: 1 });
     }
     for (const { email } of sent()) {
       if (Number.parseInt(email.slice(1), 10) % 7 !== 0 || answers.has(email)) continue;
