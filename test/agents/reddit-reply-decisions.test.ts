@@ -228,14 +228,15 @@ test('a reply that is too long is written again; one that stays too long is not 
   const answers = ['One. Two. Three. Four.', 'Ask them first, then build.', '', 'Five. Six. Seven. Eight.'];
   const chat = vi.fn(async (messages: ChatMessage[]) => {
     expect(messages.filter(({ content }) => !content)).toEqual([]);
-    return answers.shift() ?? '';
+    const answer = answers.shift();
+    return answer ? `<text>${answer}</text>` : '';
   });
   const book = { latestTexts: () => [] };
   const work = { chat, persona, config: config(), memoryFile: '/nowhere/memory.json', book } as never;
   const occasion = { post: 'How?', comment: '', mayMention: true };
   expect(await writeReply(work, occasion)).toBe('Ask them first, then build.');
   expect(await writeReply(work, occasion)).toBe('');
-  expect(chat).toHaveBeenCalledTimes(4);
+  expect(chat).toHaveBeenCalledTimes(6);
 });
 
 test.each([
