@@ -11,6 +11,9 @@ export const xLogin: Site = ({ url, form, method, cookies }) => {
     const cookie = 'auth_token=abc; Domain=.x.com; Path=/; Max-Age=9999; Secure; HttpOnly';
     return { status: 303, headers: { location: '/home', 'set-cookie': cookie } };
   }
+  // Whoever is logged in is led away from the login page.
+  if (url.pathname === '/i/flow/login' && cookies.auth_token)
+    return { status: 303, headers: { location: '/home' } };
   if (url.pathname === '/home') return `<h1>Home of ${cookies.auth_token ? 'Ada' : 'nobody'}</h1>`;
   return `<form method="post" style="position:absolute;left:20px;top:20px">
     <input name="user" autofocus><input name="password" type="password"><button>Log in</button></form>
