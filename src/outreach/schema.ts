@@ -251,6 +251,8 @@ const LATE_INDEXES = [
   `idx_messages_queue ON messages(${IS_OPEN}) WHERE archived_at IS NULL`,
   'idx_messages_created ON messages(agent_id, created_at)',
   'idx_messages_sent ON messages(agent_id, sent_at, status)',
+  'idx_account_book_at ON account_book(at)',
+  'idx_account_book_was_at ON account_book(was_at) WHERE was_at IS NOT NULL',
 ];
 
 export function setUpTables(db: Database): void {

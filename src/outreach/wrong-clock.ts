@@ -15,7 +15,8 @@ export function dateAnew(db: Database, now: Ms): Ms {
   return db.transaction(() => {
     const certain = now - CERTAIN_AFTER;
     db.run('UPDATE account_book SET at = was_at, was_at = NULL WHERE was_at <= ?', now);
-    db.run('UPDATE account_book SET was_at = NULL WHERE was_at IS NOT NULL AND at <= ?', certain);
+    // With the plus, SQLite looks through the few entries that were dated anew, and not through all earlier ones.
+    db.run('UPDATE account_book SET was_at = NULL WHERE was_at IS NOT NULL AND +at <= ?', certain);
     db.run('UPDATE account_book SET was_at = coalesce(was_at, at), at = ?1 WHERE at > ?1', now);
     db.run(
       'UPDATE account_rests SET until = until - at + was_at, at = was_at, was_at = NULL WHERE was_at <= ?',

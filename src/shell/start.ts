@@ -27,6 +27,8 @@ const NAME = 'Tarvo AI';
 const LONGEST_SPAWN_MS = 1_000;
 /** How long to wait for a service to end. */
 const LONGEST_GOODBYE = 5_000;
+/** How long the start waits for the computer's certificates. macOS may ask the network about each of them. */
+const LONGEST_TRUST = 5_000;
 const SAME_BROWSER =
   'Links that you click in other programs can get lost while Tarvo AI runs, since it uses the same browser as you. Install Microsoft Edge or Chromium, then start Tarvo AI again.';
 const NO_KEYCHAIN =
@@ -140,7 +142,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     email.woken();
     return afterSleep(host, engine, browser);
   });
-  await trusted;
+  await Promise.race([trusted, wait(LONGEST_TRUST)]);
   void management.startIfEnabled();
   host.trackEvent('app_launched');
 

@@ -58,9 +58,10 @@ export function createNewLists({ getDb }: Connection, { createCampaign, insertLi
  */
 export function settleInterruptedLists(db: Database): void {
   db.transaction(() => {
+    // The plus makes SQLite use the index of these few rows.
     db.run(
       `UPDATE list_rows SET status = 'pending', claimed_at = NULL, updated_at = ?
-       WHERE status = 'processing' AND deleted_at IS NULL`,
+       WHERE status = 'processing' AND +deleted_at IS NULL`,
       isoTime(),
     );
     const half = db.all<{ id: string }>(

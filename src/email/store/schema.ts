@@ -2,7 +2,7 @@
 // texts, each change is dated, and deleted rows stay, marked as deleted. Times are ISO-8601 texts in UTC of
 // equal length, so that they can be compared as texts.
 
-import { protectionsThat } from '../../shared/shared.ts';
+import { protectionsThat, SENDING_STOPPED } from '../../shared/shared.ts';
 import type { Database } from '../../store/store.ts';
 import { forgetDeleted } from './forgetting.ts';
 import { EVENT_TYPES } from './history.ts';
@@ -321,13 +321,15 @@ const LATE_INDEXES = [
   'idx_email_messages_changed ON messages(updated_at, id)',
   'idx_email_messages_created ON messages(agent_id, created_at)',
   'idx_email_messages_sent ON messages(agent_id, sent_at)',
-  'idx_email_messages_due ON messages(scheduled_at) WHERE scheduled_at IS NOT NULL',
+  `idx_email_messages_planned ON messages(scheduled_at) WHERE status = 'approved' AND scheduled_at IS NOT NULL`,
   'idx_email_messages_asked ON messages(asked_at) WHERE asked_at IS NOT NULL',
   `idx_email_messages_sending ON messages(id) WHERE status = 'sending'`,
+  `idx_email_messages_stopped ON messages(id) WHERE error = '${SENDING_STOPPED}'`,
   `idx_email_messages_queue ON messages(agent_id, created_at) WHERE ${IN_QUEUE}`,
   `idx_email_messages_queue_of_all ON messages(created_at) WHERE ${IN_QUEUE}`,
   `idx_email_messages_unsent ON messages(agent_id, campaign_id, created_at, status, scheduled_at, sequence_step)
     WHERE ${UNSENT} AND ${IN_QUEUE}`,
+  `idx_evaluated_unread ON evaluated(identity_key) WHERE any_language = 0 AND outcome = 'no_domain'`,
   `idx_events_answers ON events(type, prospect_id, message_id, at) WHERE type <> 'sent'`,
   'idx_campaign_prospects_changed ON campaign_prospects(campaign_id, updated_at)',
 ];
@@ -350,6 +352,8 @@ export function setUpTables(db: Database): void {
   try {
     db.transaction(() => {
       for (const index of LATE_INDEXES) db.exec(`CREATE INDEX IF NOT EXISTS ${index}`);
+      // Of earlier versions. It also holds everything that was sent at a planned time.
+      db.exec('DROP INDEX IF EXISTS idx_email_messages_due');
     });
   } catch {
     // If the disk is full, the existing data can still be used without these indexes.

@@ -4,7 +4,6 @@
 import { SENDING_STOPPED } from '../../shared/shared.ts';
 import { type Database, isoTime } from '../../store/store.ts';
 import { IN_DOUBT, protect } from './protection.ts';
-import { IN_QUEUE, UNSENT } from './values.ts';
 
 /**
  * Earlier versions only knew mailboxes with SMTP and a password. SQLite can only change the constraints of a
@@ -66,12 +65,9 @@ export function markDoubts(db: Database): void {
  * send.
  */
 export function markStopped(db: Database): void {
-  db.run(
-    `UPDATE messages SET stopped_at = coalesce(stopped_at, updated_at), asked_at = NULL
-     WHERE ${UNSENT} AND ${IN_QUEUE} AND status = 'approved' AND error = ?
-       AND (scheduled_at IS NOT NULL AND stopped_at IS NULL OR asked_at IS NOT NULL)`,
-    SENDING_STOPPED,
-  );
+  db.exec(`UPDATE messages SET stopped_at = coalesce(stopped_at, updated_at), asked_at = NULL
+    WHERE status = 'approved' AND error = '${SENDING_STOPPED}'
+      AND (scheduled_at IS NOT NULL AND stopped_at IS NULL OR asked_at IS NOT NULL)`);
 }
 
 /**
