@@ -1,12 +1,12 @@
 import type { Page } from 'puppeteer-core';
 import { expect } from 'vitest';
-import type { Site, Sites } from './sites.ts';
+import type { Site, SiteAnswer, Sites } from './sites.ts';
 
 /**
  * A stand-in for the login of X: a form, a permanent cookie that scripts cannot read, and another page
  * afterwards. It reports when the form has been drawn, since a browser drops what is typed before that.
  */
-export const xLogin: Site = ({ url, form, method, cookies }) => {
+export const xLogin: Site = ({ url, form, method, cookies }): SiteAnswer => {
   if (url.pathname === '/i/flow/login' && method === 'POST' && form.get('password') === 'secret') {
     const cookie = 'auth_token=abc; Domain=.x.com; Path=/; Max-Age=9999; Secure; HttpOnly';
     return { status: 303, headers: { location: '/home', 'set-cookie': cookie } };
