@@ -6,6 +6,7 @@ import {
   awaitsProfile,
   type CompanyWriter,
   clearLearning,
+  endedByModel,
   linkedSince,
   profileAfter,
   refreshIcpInBackground,
@@ -81,7 +82,8 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     if (lateRefusal) return lateRefusal;
     const rule = recurringRule(latest);
     if (hasNewCadence && rule) changes.automationSchedule = withFrequency(rule, minutes);
-    Object.assign(changes, linkedSince(latest, { ...latest, ...changes } as Agent));
+    const changed = { ...latest, ...changes } as Agent;
+    Object.assign(changes, linkedSince(latest, changed), endedByModel(latest, changed));
     const agent = changeAgent(store, agentId, () => ({ ...voice.changes, ...changes })) as Agent;
 
     if ('icpProfile' in changes && awaitsProfile(agent)) refreshIcpInBackground(host, company, agent);

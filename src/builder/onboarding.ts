@@ -5,6 +5,7 @@ import {
   awaitsProfile,
   type CompanyWriter,
   clearLearning,
+  endedByModel,
   linkedSince,
   profileAfter,
   refreshIcpInBackground,
@@ -51,7 +52,7 @@ export function onboardingRequests(
     // The page sends only the changed fields. For an agent that was deleted in the meantime, they are not
     // enough to create it again.
     if (!agent.platform) throw new Error('This agent does not exist any more.');
-    Object.assign(agent, linkedSince(stored, agent));
+    Object.assign(agent, linkedSince(stored, agent), endedByModel(stored, agent));
     const isAsBefore = isDeepStrictEqual(stored?.icpProfile, agent.icpProfile);
     if (stored?.onboardingComplete && isAsBefore) agent.icpProfile = profileAfter(stored, agent);
     return { agents, stored, agent };

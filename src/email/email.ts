@@ -98,6 +98,7 @@ export function createEmail(host: Host, services: EmailServices) {
       stopCampaign,
       deleteCampaign,
       keepTimes: sending.keepTimes,
+      refusedLogin: sending.refusedLogin,
       isListBusy,
     }),
     campaignEditing(host, { ...services, db }),

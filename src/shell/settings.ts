@@ -1,7 +1,7 @@
 // Small requests of the pages: opening addresses and folders, one-time flags, and the default AI settings.
 
-import { replacedAi } from '../generation/generation.ts';
-import type { Handlers } from '../shared/shared.ts';
+import { endedByModel, replacedAi } from '../generation/generation.ts';
+import type { DefaultAiSettings, Handlers } from '../shared/shared.ts';
 import { changeAgents, findAgent, type Host } from '../store/store.ts';
 
 export interface Desktop {
@@ -13,6 +13,16 @@ export interface Desktop {
 
 export function settingsRequests(host: Host, desktop: Desktop): Handlers {
   const { store } = host;
+
+  function setDefaultAi(ai: DefaultAiSettings): void {
+    store.saveDefaults({ ...store.loadDefaults(), ai });
+    // Agents that write e-mails always use the default.
+    changeAgents(store, ({ platform, wayOut }) =>
+      platform === 'email-outreach' && wayOut === 'model'
+        ? { wayOut: undefined, idleReason: undefined }
+        : undefined,
+    );
+  }
 
   return {
     async 'open-url'(text) {
@@ -38,7 +48,7 @@ export function settingsRequests(host: Host, desktop: Desktop): Handlers {
 
     'get-default-ai': () => store.loadDefaults().ai ?? null,
     'set-default-ai'(ai) {
-      store.saveDefaults({ ...store.loadDefaults(), ai });
+      setDefaultAi(ai);
       return { ok: true };
     },
     'replace-ai'({ agentId, ai }) {
@@ -46,14 +56,11 @@ export function settingsRequests(host: Host, desktop: Desktop): Handlers {
       if (!before) return { ok: false, error: 'Agent not found' };
       const changed = changeAgents(store, (agent) => {
         const own = replacedAi(agent, before, ai);
-        // Whether the new model works, the next run shows.
-        return (
-          own && { ...own, ...(agent.wayOut === 'model' && { wayOut: undefined, idleReason: undefined }) }
-        );
+        return own && { ...own, ...endedByModel(agent, { ...agent, ...own }) };
       });
       const defaults = store.loadDefaults();
       const byDefault = defaults.ai && replacedAi(defaults.ai, before, ai);
-      if (byDefault) store.saveDefaults({ ...defaults, ai: { ...defaults.ai, ...byDefault } });
+      if (byDefault) setDefaultAi({ ...defaults.ai, ...byDefault });
       host.broadcastCalendarUpdate({ agentsChanged: true });
       return { ok: true, agentIds: changed.map(({ id }) => id) };
     },

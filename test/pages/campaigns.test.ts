@@ -338,6 +338,17 @@ test.each<[CampaignOutlook, RegExp]>([
   if (outlook.trouble) await main.reads('.campaign-head .outlook', /No language model answers\.$/);
 });
 
+test('a campaign names what only the user can end, and leads there', async () => {
+  const need = { reason: 'Login failed.', wayOut: 'mailbox' } as const;
+  await open([campaign('c1', { outlook: { kind: 'searching', need } })]);
+  await main.reads('.campaign-card .badge', 'Needs attention');
+  await main.reads('.campaign-card footer .failed', 'Login failed.');
+  await main.click('.campaign-card .open');
+  await main.reads('.campaign-head .banner p', 'Login failed.');
+  await main.click('.campaign-head .banner button::-p-text(Sending accounts)');
+  await main.reads('.modal h2', /account/i);
+});
+
 test('the tab starts with its overview, and pressing a button on a card does not open the card', async () => {
   await open([campaign('c1', { failed: 1 }), campaign('c2', { source: 'csv' })]);
   await main.reads('.campaign-card .badge', 'Needs attention');

@@ -2,16 +2,9 @@
 // people. Each gets an e-mail draft for the user to review.
 
 import { maxUnreviewed, type StoredCampaign } from '../../email/email.ts';
+import { follow } from '../../engine/engine.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
-import {
-  type AgentEvents,
-  type EmitAgentEvent,
-  friendlyRunError,
-  MINUTE,
-  messageOf,
-  several,
-  tryOrLog,
-} from '../../shared/shared.ts';
+import { friendlyRunError, MINUTE, messageOf, several, tryOrLog } from '../../shared/shared.ts';
 import { reportBlocked, rest, say, siteRestsUntil } from '../common/common.ts';
 import { pauseNow, processCandidates, retryRecentFailures } from '../prospecting/prospecting.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
@@ -44,13 +37,17 @@ export interface Search {
 }
 
 export async function runCycle(given: EmailWork): Promise<Search> {
-  const { config, stateFile, emails, agentId } = given;
-  let obstacle: string | undefined;
-  const emit: EmitAgentEvent = (name, data) => {
-    if (name === 'held-back') obstacle = (data as AgentEvents['held-back']).reason;
-    given.emit(name, data);
+  const { stateFile, emails, agentId } = given;
+  const followed = follow(given.platform, given.emit);
+  const { emit } = followed;
+  const config = {
+    ...given.config,
+    onModelCall(failure?: unknown) {
+      followed.onModelCall(failure);
+      given.config.onModelCall?.(failure);
+    },
   };
-  const work = { ...given, emit };
+  const work = { ...given, config, emit };
   const startedAt = performance.now();
   const isLate = () => performance.now() - startedAt > LAST_START_MS;
   emit('status', 'running');
@@ -66,21 +63,22 @@ export async function runCycle(given: EmailWork): Promise<Search> {
     reportBlocked(work, reason, config.force ? 'warn' : 'info');
     if (config.force && config.forceCampaignId) recordSearch(work, config.forceCampaignId, reason);
     emit('status', 'idle');
-    return { drafts: [], obstacle };
+    return { drafts: [], obstacle: reason };
   }
   resetLlmStats(config);
   const found = () => emails.draftedToday(agentId, campaign.id);
   const before = found();
   recordSearch(work, campaign.id, null);
   let outcome: Outcome = { isComplete: false, drafts: [] };
+  let obstacle: string | undefined;
   try {
     await draftDueFollowUps(work, isLate);
     if (!isLate()) outcome = await workFor(() => asItIsNow(work, campaign), isLate);
-    // Only a user who asked for people is told that there are none.
-    const isAwaited = config.force && config.prospectsOverride !== 0 && campaign.source === 'organic';
-    if (isAwaited && outcome.isComplete) obstacle ??= NOBODY;
+    obstacle = followed.obstacle();
+    const isSearch = config.prospectsOverride !== 0 && campaign.source === 'organic';
+    if (isSearch && outcome.isComplete) obstacle ??= NOBODY;
   } catch (error) {
-    obstacle = friendlyRunError(messageOf(error));
+    obstacle = followed.obstacle() ?? friendlyRunError(messageOf(error));
     throw error;
   } finally {
     if (obstacle && !outcome.isFull && found() === before) recordSearch(work, campaign.id, obstacle);

@@ -5,6 +5,7 @@ import {
   type Agent,
   type AnswerOf,
   type CampaignInput,
+  type CampaignOutlook,
   type CampaignOverview,
   clampInt,
   type Handlers,
@@ -25,6 +26,8 @@ export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'is
   stopCampaign(campaignId: string): void;
   /** Also removes what was written to its people. */
   deleteCampaign(campaign: Pick<StoredCampaign, 'id' | 'agent_id'>): void;
+  /** Why the campaign's mailbox refuses the user's login. */
+  refusedLogin(campaign: Pick<StoredCampaign, 'id' | 'agent_id'>): string | undefined;
   /** Gives planned e-mails other times if the campaign's new settings ask for them. */
   keepTimes(): void;
   /** Puts a run that the user asked for into the queue, and returns at once. */
@@ -45,7 +48,15 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
     const missing = missingIn(campaign, profile);
     if (Object.keys(missing).length > 0) db.updateCampaign(campaign.id, missing);
     const whole = { ...campaign, ...missing };
-    return { ...whole, outlook: campaignOutlook(whole, profile, services) };
+    const outlook = campaignOutlook(whole, profile, services);
+    return { ...whole, outlook: outlook && { ...outlook, need: needOf(whole, profile) } };
+  }
+
+  function needOf(campaign: CampaignOverview, profile: Agent): CampaignOutlook['need'] {
+    const refused = services.refusedLogin(campaign);
+    if (refused) return { reason: refused, wayOut: 'mailbox' };
+    const { idleReason, wayOut } = profile;
+    return idleReason && wayOut === 'model' ? { reason: idleReason, wayOut } : undefined;
   }
 
   function save(agentId: string, input: CampaignInput): AnswerOf<'email-save-campaign'> {

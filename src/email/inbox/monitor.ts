@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { DAY, type EmailInboxStatus, logFailure, tryOrLog } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import { RECONNECT } from '../gmail/http.ts';
+import { createRefusedLogins } from '../refused-logins.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { type CheckedEmail, checkSend, MAX_SYNC_AGE_MS, type SendCheck } from './eligibility.ts';
 import type { InboxSyncContext } from './reader.ts';
@@ -48,13 +49,9 @@ export function createMonitor({ store, readers }: MonitorServices) {
   /** Increases whenever a sync is cancelled. A sync that began before must not store anything any more. */
   const revisions = new Map<string, number>();
   const revisionOf = (accountId: string) => revisions.get(accountId) ?? 0;
-  /**
-   * The refused login of each mailbox, which is not tried again: many refusals lock a mailbox, also for the
-   * user's own mail program.
-   */
-  const refused = new Map<string, string>();
-  const isRefused = (account: StoredEmailAccount | null) =>
-    account !== null && refused.get(account.id) === inboxLoginOf(account);
+  const logins = createRefusedLogins();
+  const isResting = (account: StoredEmailAccount | null) =>
+    account !== null && logins.restOf(account.id, inboxLoginOf(account)) !== undefined;
   let isStarted = false;
   let notify: (status: EmailInboxStatus | null) => void = () => {};
 
@@ -122,7 +119,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
         },
       });
       check();
-      refused.delete(id);
+      logins.forget(id);
       store.updateInboxAccount(id, {
         inbox_status: 'ready',
         inbox_last_sync: new Date().toISOString(),
@@ -132,7 +129,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
     } catch (failure) {
       const { reconnect, code, serverResponseCode } = failure as SyncFailure;
       const hasWrongPassword = isLoginRefused(failure as SyncFailure);
-      if (reconnect || hasWrongPassword) refused.set(id, inboxLoginOf(account));
+      if (reconnect || hasWrongPassword) logins.record(id, inboxLoginOf(account));
       const error = reconnect ? RECONNECT : hasWrongPassword ? REFUSED : SYNC_FAILED[account.auth_type];
       tryOrLog('inbox', () => {
         if (!isWanted()) return;
@@ -149,19 +146,18 @@ export function createMonitor({ store, readers }: MonitorServices) {
    * answer arrived.
    */
   async function lookNow(accountId: string): Promise<void> {
-    if (isRefused(store.getAccount(accountId))) return;
+    if (isResting(store.getAccount(accountId))) return;
     const isInProgress = jobs.has(accountId);
     const { ok } = await sync(accountId);
     if (isInProgress && ok) await sync(accountId);
   }
 
   /**
-   * Mailboxes to read now. A refused login is only tried again after it was changed, or when the user asks
-   * for it.
+   * Mailboxes to read now. A refused login rests, unless it was changed or the user asks for it.
    */
   const readableAccounts = () =>
     (tryOrLog('inbox', store.listAccounts) ?? []).filter(
-      ({ id, inbox_enabled }) => inbox_enabled && !isRefused(store.getAccount(id)),
+      ({ id, inbox_enabled }) => inbox_enabled && !isResting(store.getAccount(id)),
     );
 
   /** Syncs every connected inbox. A failure does not affect the others. */
@@ -185,6 +181,12 @@ export function createMonitor({ store, readers }: MonitorServices) {
     cancel,
     sync,
     tick,
+    /** Why the inbox refuses the user's login; undefined if it does not, or if that is not known. */
+    refusedLogin(accountId: string): string | undefined {
+      const account = store.getAccount(accountId);
+      const isRefused = account?.inbox_enabled && logins.isRefused(accountId, inboxLoginOf(account));
+      return isRefused ? (account.inbox_error ?? REFUSED) : undefined;
+    },
     checkSend: (message: CheckedEmail, accountId: string) => checkSend(store, message, accountId),
 
     /**

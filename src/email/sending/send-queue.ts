@@ -16,6 +16,7 @@ import {
 } from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
+import { createRefusedLogins } from '../refused-logins.ts';
 import { type AddressedEmail, type EmailStore, loginOf, type StoredEmailAccount } from '../store/store.ts';
 import type { ComingTimes } from './coming-times.ts';
 import type { EmailSendResult } from './delivery.ts';
@@ -58,6 +59,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   let currentSend: Promise<unknown> | undefined;
   let isEnding = false;
   const resting = new Map<string, { state: string; until: number; trouble: string }>();
+  const logins = createRefusedLogins();
   /** E-mails whose failure made their mailbox pause, and when that was. */
   const failedAt = new Map<string, number>();
 
@@ -135,6 +137,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
 
   function recordSent({ agentId, messageId }: Waiting, message: AddressedEmail, result: EmailSendResult) {
     if (result.warning) host.sendLog({ level: 'warn', msg: result.warning, agentId });
+    logins.forget(accountOf(messageId)?.id ?? '');
     tell({ phase: 'sent', agentId, messageId, email: message.email ?? undefined });
     host.trackEvent('email_sent', { agent_id: agentId });
     host.trackEvent('outreach_send_succeeded', {
@@ -175,8 +178,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     if (!account || !(result.isMailboxFault || result.isUncertain)) return;
     // The mailbox's other e-mails would fail or become uncertain too, and many refused logins lock a mailbox.
     const trouble = result.isMailboxFault ? error : 'The mail server broke off.';
-    const until = result.isLoginRefused ? Number.POSITIVE_INFINITY : Date.now() + MAILBOX_REST;
-    resting.set(account.id, { state: stateOf(account), until, trouble });
+    const state = stateOf(account);
+    if (result.isLoginRefused) logins.record(account.id, state);
+    resting.set(account.id, { state, until: Date.now() + MAILBOX_REST, trouble });
     failedAt.set(entry.messageId, Date.now());
     if (result.isMailboxFault) block(ofAccount(), error);
   }
@@ -184,10 +188,16 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   /** The mailbox's last error, if it is recent and the user has not changed the mailbox since. */
   function restOf(account: StoredEmailAccount | null): string | undefined {
     const rest = account && resting.get(account.id);
-    if (!rest || rest.until <= Date.now() || rest.state !== stateOf(account)) return undefined;
-    return Number.isFinite(rest.until)
-      ? `Your mailbox is tried again every 15 minutes. Last time: ${rest.trouble}`
-      : `Your mailbox is tried again once its login is changed. Last time: ${rest.trouble}`;
+    if (!rest || rest.state !== stateOf(account)) return undefined;
+    const again =
+      logins.restOf(account.id, rest.state) ?? (rest.until > Date.now() ? 'every 15 minutes' : undefined);
+    return again && `Your mailbox is tried again ${again}. Last time: ${rest.trouble}`;
+  }
+
+  /** Why the mailbox refuses the user's login; undefined if it does not, or if that is not known. */
+  function refusedLogin(account: StoredEmailAccount | null): string | undefined {
+    const isRefused = account && logins.isRefused(account.id, stateOf(account));
+    return isRefused ? resting.get(account.id)?.trouble : undefined;
   }
 
   /**
@@ -317,6 +327,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     /** Also true during pauses. */
     isSending: () => isDraining,
     restOf,
+    refusedLogin,
     holds: (messageId: string) =>
       [queue.inHand(), ...queue.waiting()].some((entry) => entry?.messageId === messageId),
     /**

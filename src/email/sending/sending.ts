@@ -3,7 +3,7 @@
 import type { Host } from '../../store/store.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
-import type { EmailStore } from '../store/store.ts';
+import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { createComingTimes } from './coming-times.ts';
 import { createDailyRoom } from './daily-room.ts';
 import { dueEmails } from './due-emails.ts';
@@ -23,7 +23,7 @@ export { smtpProviderCategory } from './problems.ts';
 export interface SendingOptions extends BlockServices {
   db: EmailStore;
   secrets: MailSecrets;
-  inbox: Pick<Inbox, 'beforeSend' | 'checkSend' | 'gmail'>;
+  inbox: Pick<Inbox, 'beforeSend' | 'checkSend' | 'gmail' | 'refusedLogin'>;
 }
 
 export type Sending = ReturnType<typeof createSending>;
@@ -66,6 +66,11 @@ export function createSending(host: Host, options: SendingOptions) {
     withdrawCampaign: queue.withdrawCampaign,
     /** The mailbox from which an e-mail would be sent now. */
     mailboxOf: mailboxes.resolveSendingAccount,
+    /** Why the mailbox of a campaign refuses the user's login, when e-mails are sent or its inbox is read. */
+    refusedLogin({ id, agent_id }: Pick<StoredCampaign, 'id' | 'agent_id'>): string | undefined {
+      const account = mailboxes.resolveSendingAccount({ account_id: null, campaign_id: id, agent_id });
+      return queue.refusedLogin(account) ?? inbox.refusedLogin(account?.id ?? '');
+    },
     reasonsToWait,
     /** Call this when something has changed on which the times of planned e-mails depend. */
     keepTimes: times.keepUp,

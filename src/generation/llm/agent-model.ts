@@ -32,6 +32,12 @@ export function replacedAi(own: AiSettings, old: AiSettings, wanted: AiSettings)
   return isNewKey ? { apiKey: wanted.apiKey } : undefined;
 }
 
+/** What a new model ends: nobody knows yet whether it works, but the trouble with the old one is over. */
+export function endedByModel(before: Agent | undefined, after: AiSettings): Partial<Agent> {
+  const isNew = before && (accessOf(before) !== accessOf(after) || modelOf(before) !== modelOf(after));
+  return isNew && before.wayOut === 'model' ? { wayOut: undefined, idleReason: undefined } : {};
+}
+
 const accessOf = ({ aiProvider, apiKey = '', customBaseUrl }: AiSettings): string =>
   [providerOf(aiProvider), normalizeBaseUrl(customBaseUrl), apiKey.trim()].join(' ');
 

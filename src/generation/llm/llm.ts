@@ -11,7 +11,7 @@ import { providerHandlers } from './provider-requests.ts';
 import { assertOllamaRuns, callProvider, refuseWithoutKey } from './providers.ts';
 import { accumulateUsage } from './stats.ts';
 
-export { effectiveAi, replacedAi } from './agent-model.ts';
+export { effectiveAi, endedByModel, replacedAi } from './agent-model.ts';
 export { type ChatMessage, isDailyLimit, type LlmCallConfig, LlmError } from './call.ts';
 export { type LlmCaller, mainCaller } from './callers.ts';
 export { CLAUDE_MODELS, OPENAI_MODELS } from './catalogues.ts';

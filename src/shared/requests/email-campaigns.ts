@@ -182,6 +182,8 @@ export interface CampaignOutlook {
   count?: number;
   /** How many rows of its list got no draft, once there are no others left. The user can mend them. */
   issues?: number;
+  /** What only the user can end, and where: a refused login of its mailbox, or trouble with the language model. */
+  need?: { reason: string; wayOut: 'mailbox' | 'model' };
   /** Why the last search found nobody new, unless the campaign has a more important problem. */
   trouble?: string;
 }

@@ -21,6 +21,7 @@ export function campaignsAt(server = NOWHERE) {
       desk.sending.withdrawCampaign(id);
     },
     keepTimes: desk.sending.keepTimes,
+    refusedLogin: desk.sending.refusedLogin,
     searchNow,
     isPaused: () => false,
     isListBusy: () => false,

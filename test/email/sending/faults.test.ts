@@ -3,7 +3,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { EmailStore } from '../../../src/email/store/store.ts';
-import { MINUTE } from '../../../src/shared/shared.ts';
+import { HOUR, MINUTE } from '../../../src/shared/shared.ts';
 import { isoTime } from '../../../src/store/store.ts';
 import { mailServer, senderAt } from './setup.ts';
 
@@ -168,6 +168,28 @@ test.each([
   expect(await outcome()).toEqual(
     ['planned', 'second', 'first'].flatMap((who) => [`sending ${who}`, `sent ${who}`]),
   );
+});
+
+test('a refused password is tried again after an hour, and its campaign says so', async () => {
+  const { mailbox, draft, outcome, db, secrets, sending, campaignId } = senderAt(server());
+  mailbox();
+  db.getDb().run('UPDATE email_accounts SET secret_enc = ?', secrets.encryptSecret('wrong'));
+  db.setSchedule(draft(person('bo')).id, new Date().toISOString());
+  const refusal = () => sending.refusedLogin({ id: campaignId, agent_id: 'a' });
+  const isTried = async () => {
+    sending.jobs[0].run();
+    return sending.isSending() && (await outcome()).some((told) => told.startsWith('failed bo'));
+  };
+  expect([refusal(), await isTried(), refusal()]).toEqual([
+    undefined,
+    true,
+    expect.stringMatching(/^Login failed/),
+  ]);
+  const now = Date.now();
+  const after = vi.spyOn(Date, 'now').mockReturnValue(now + HOUR / 2);
+  expect(await isTried()).toBe(false);
+  after.mockReturnValue(now + 1.1 * HOUR);
+  expect(await isTried()).toBe(true);
 });
 
 const refusing = (command: string, answer: string) => () => {

@@ -439,6 +439,7 @@ test('when a campaign gets another mailbox, first e-mails use it, and follow-ups
     stopCampaign: () => {},
     deleteCampaign: () => {},
     keepTimes: () => {},
+    refusedLogin: () => undefined,
     searchNow: () => ({ ok: true }),
     isPaused: () => false,
     isListBusy: () => false,

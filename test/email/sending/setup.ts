@@ -46,13 +46,20 @@ export function senderAt(server: MailServer) {
   const user = { isPaused: false, isSignedOut: false, isWriting: false };
   const inbox: Pick<
     Inbox,
-    'sync' | 'disconnect' | 'saveGoogleAccount' | 'configureInbox' | 'beforeSend' | 'checkSend'
+    | 'sync'
+    | 'disconnect'
+    | 'saveGoogleAccount'
+    | 'configureInbox'
+    | 'beforeSend'
+    | 'checkSend'
+    | 'refusedLogin'
   > = {
     sync: vi.fn(async () => ({ ok: true as const })),
     disconnect: vi.fn(),
     saveGoogleAccount: () => null,
     configureInbox: vi.fn(),
     beforeSend: async (message, account) => inbox.checkSend(message, account.id),
+    refusedLogin: () => undefined,
     checkSend: (message, accountId) => checkSend(db, message, accountId),
   };
   const mailbox = (fromEmail = MAILBOX.fromEmail, password = server.password) => {

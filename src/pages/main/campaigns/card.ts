@@ -19,8 +19,9 @@ export function statusPill({
   status,
   failed,
   missed = 0,
-}: Pick<CampaignOverview, 'status' | 'failed' | 'missed'>) {
-  if (failed + missed > 0) return html`<span class="badge waiting">Needs attention</span>`;
+  outlook,
+}: Pick<CampaignOverview, 'status' | 'failed' | 'missed' | 'outlook'>) {
+  if (failed + missed > 0 || outlook?.need) return html`<span class="badge waiting">Needs attention</span>`;
   if (status === 'active') return html`<span class="badge good">Running</span>`;
   return html`<span class="badge status-word">${status}</span>`;
 }
@@ -32,6 +33,7 @@ export function campaignCard(campaign: CampaignOverview) {
     if (!(event.target as Element).closest('button:not(.open), .menu')) openEmailCampaign(id);
   };
   const text = goal || 'No campaign goal yet';
+  const need = campaign.outlook?.need?.reason;
   // In a paused campaign, planned e-mails wait until it is resumed.
   const nextSend = isActive && campaign.next_activity;
   return html`<article class="card campaign-card" @click=${open}>
@@ -48,8 +50,8 @@ export function campaignCard(campaign: CampaignOverview) {
     )}</dl>
     <footer>
       ${
-        missed > 0
-          ? html`<span class="failed cut" data-tip=${missedText(campaign)}>${missedText(campaign)}</span>`
+        need || missed > 0
+          ? html`<span class="failed cut" data-tip=${need || missedText(campaign)}>${need || missedText(campaign)}</span>`
           : failed > 0
             ? html`<span class="failed">${several(failed, 'email')} failed</span>`
             : held > 0

@@ -1,8 +1,14 @@
 // The workspace of one campaign, with its six views.
 
 import { html, nothing } from 'lit-html';
-import { type CampaignOverview, RESEARCH_SCHEDULE, several } from '../../../shared/shared.ts';
+import {
+  type CampaignOverview,
+  type ListedEmailAccount,
+  RESEARCH_SCHEDULE,
+  several,
+} from '../../../shared/shared.ts';
 import { emptyState, icon, region, tabs, timeLabel, workButton } from '../../kit/kit.ts';
+import { openAiSettings } from '../ai-settings/ai-settings.ts';
 import {
   emailOverview,
   emailQueue,
@@ -11,7 +17,7 @@ import {
   selectedEmailCampaign,
   sendingLine,
 } from '../emails/emails.ts';
-import { mailboxName, mailboxWith } from '../mailboxes/mailboxes.ts';
+import { mailboxName, mailboxWith, openMailboxes } from '../mailboxes/mailboxes.ts';
 import { campaignMenu, missedText, settleMissed } from './actions.ts';
 import { sourceLabel, statusPill } from './card.ts';
 import { listWork } from './lists.ts';
@@ -64,8 +70,21 @@ export const campaignHead = region(() => {
       </span>
     </div>
     <p class="outlook">${outlookText(campaign)} ${campaign.outlook?.trouble}</p>
+    ${needBanner(campaign, account)}
   </header>`;
 });
+
+function needBanner({ outlook }: CampaignOverview, mailbox?: ListedEmailAccount) {
+  const { reason, wayOut } = outlook?.need ?? {};
+  // Trouble with the inbox has a notice of its own.
+  if (!reason || reason === mailbox?.inbox_error) return nothing;
+  const [label, open] =
+    wayOut === 'mailbox' ? ['Sending accounts', openMailboxes] : ['Choose another model', openAiSettings];
+  return html`<div class="banner bad">
+    <p>${reason}</p>
+    <button class="button small" @click=${open}>${label}</button>
+  </div>`;
+}
 
 export const campaignTabs = region(() => {
   const { researched = 0, awaiting_review: waiting = 0 } = selectedEmailCampaign() ?? {};
