@@ -49,6 +49,7 @@ export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
 const MAILBOX_REST = 15 * MINUTE;
 
 const LONGEST_PAUSE_MS = 90_000;
+const STOPPED = new Set(['skipped', 'cancelled']);
 
 export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   const { db, sender, mailboxes, findBlock, times } = services;
@@ -100,7 +101,11 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   async function sendNext(entry: Waiting): Promise<number> {
     const { agentId, messageId } = entry;
     const message = db.getMessage(messageId);
-    if (message?.status !== 'approved') return 0;
+    if (message?.status !== 'approved') {
+      const reason = entry.isAsked && whyStopped(messageId);
+      if (reason) tell({ phase: 'blocked', ...idsOf(entry), error: reason });
+      return 0;
+    }
     const blocked = findBlock(message, entry.isAsked);
     if (blocked) {
       giveBack([entry], blocked.reason, blocked);
@@ -183,6 +188,13 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     resting.set(account.id, { state, until: Date.now() + MAILBOX_REST, trouble });
     failedAt.set(entry.messageId, Date.now());
     if (result.isMailboxFault) block(ofAccount(), error);
+  }
+
+  /** Why an e-mail is not sent any more, if its recipient has answered or must not be written to. */
+  function whyStopped(messageId: string): string | undefined {
+    const { status = '', email = '', campaign_id: campaignId } = db.getMessage(messageId) ?? {};
+    const protection = STOPPED.has(status) ? db.replyProtection(email, campaignId) : null;
+    return protection ? `Not sent to ${email}. ${protection.reason}` : undefined;
   }
 
   /** The mailbox's last error, if it is recent and the user has not changed the mailbox since. */

@@ -192,6 +192,19 @@ test('a refused password is tried again after an hour, and its campaign says so'
   expect(await isTried()).toBe(true);
 });
 
+test('whoever answers before an e-mail that was just sent gets its turn is named as the reason', async () => {
+  const { mailbox, draft, ask, outcome, db } = senderAt(server());
+  mailbox();
+  const [first, second] = ['first', 'second'].map((name) => draft(person(name)));
+  server().office.afterDelivery = () => {
+    const email = db.getMessage(second.id)?.email ?? '';
+    db.recordReplyDecision({ email, kind: 'unsubscribed', reason: 'They want no more emails.' });
+  };
+  for (const { id: messageId } of [first, second]) await ask('email-send-now', { agentId: 'a', messageId });
+  const told = (await outcome()).at(-1);
+  expect(told).toMatch(/^blocked second Not sent to second@.*\. This address is on the suppression list\.$/);
+});
+
 const refusing = (command: string, answer: string) => () => {
   server().office.envelopeRefusal = (line) => (line.startsWith(command) ? answer : undefined);
 };
