@@ -11,6 +11,8 @@ const NEVER = { ms: Number.POSITIVE_INFINITY, again: 'once its login is changed'
 
 interface Refusal {
   login: string;
+  /** What the user is told. */
+  reason: string;
   count: number;
   until: Ms;
   again: string;
@@ -24,14 +26,15 @@ export function createRefusedLogins() {
     return refusal?.login === login ? refusal : undefined;
   };
   return {
-    record(mailboxId: string, login: string): void {
+    record(mailboxId: string, login: string, reason: string): void {
       const count = (find(mailboxId, login)?.count ?? 0) + 1;
       const { ms, again } = RESTS[count - 1] ?? NEVER;
-      refusals.set(mailboxId, { login, count, until: Date.now() + ms, again });
+      refusals.set(mailboxId, { login, reason, count, until: Date.now() + ms, again });
     },
     /** Call this when the login has worked. */
     forget: (mailboxId: string): void => void refusals.delete(mailboxId),
-    isRefused: (mailboxId: string, login: string): boolean => find(mailboxId, login) !== undefined,
+    /** Why the login is refused; undefined if it is not, or if that is not known. */
+    reasonFor: (mailboxId: string, login: string): string | undefined => find(mailboxId, login)?.reason,
     /** When the login is tried again, for the user; undefined if it may be tried now. */
     restOf(mailboxId: string, login: string): string | undefined {
       const refusal = find(mailboxId, login);

@@ -11,10 +11,10 @@ test('a refused login is tried after an hour and after a day, and then only once
     at(start + hours * HOUR);
     if (logins.restOf('m', 'old')) continue;
     tries.push(hours);
-    logins.record('m', 'old');
+    logins.record('m', 'old', 'Login failed.');
   }
   expect(tries).toEqual([0, 1, 25]);
-  expect([logins.isRefused('m', 'old'), logins.isRefused('m', 'new')]).toEqual([true, false]);
+  expect([logins.reasonFor('m', 'old'), logins.reasonFor('m', 'new')]).toEqual(['Login failed.', undefined]);
   logins.forget('m');
   expect(logins.restOf('m', 'old')).toBeUndefined();
 });

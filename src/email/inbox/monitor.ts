@@ -129,8 +129,8 @@ export function createMonitor({ store, readers }: MonitorServices) {
     } catch (failure) {
       const { reconnect, code, serverResponseCode } = failure as SyncFailure;
       const hasWrongPassword = isLoginRefused(failure as SyncFailure);
-      if (reconnect || hasWrongPassword) logins.record(id, inboxLoginOf(account));
       const error = reconnect ? RECONNECT : hasWrongPassword ? REFUSED : SYNC_FAILED[account.auth_type];
+      if (reconnect || hasWrongPassword) logins.record(id, inboxLoginOf(account), error);
       tryOrLog('inbox', () => {
         if (!isWanted()) return;
         // Only the error's code is logged: the server's text may repeat the password.
@@ -184,8 +184,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
     /** Why the inbox refuses the user's login; undefined if it does not, or if that is not known. */
     refusedLogin(accountId: string): string | undefined {
       const account = store.getAccount(accountId);
-      const isRefused = account?.inbox_enabled && logins.isRefused(accountId, inboxLoginOf(account));
-      return isRefused ? (account.inbox_error ?? REFUSED) : undefined;
+      return account?.inbox_enabled ? logins.reasonFor(accountId, inboxLoginOf(account)) : undefined;
     },
     checkSend: (message: CheckedEmail, accountId: string) => checkSend(store, message, accountId),
 

@@ -184,7 +184,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     // The mailbox's other e-mails would fail or become uncertain too, and many refused logins lock a mailbox.
     const trouble = result.isMailboxFault ? error : 'The mail server broke off.';
     const state = stateOf(account);
-    if (result.isLoginRefused) logins.record(account.id, state);
+    if (result.isLoginRefused) logins.record(account.id, state, trouble);
     resting.set(account.id, { state, until: Date.now() + MAILBOX_REST, trouble });
     failedAt.set(entry.messageId, Date.now());
     if (result.isMailboxFault) block(ofAccount(), error);
@@ -207,10 +207,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   }
 
   /** Why the mailbox refuses the user's login; undefined if it does not, or if that is not known. */
-  function refusedLogin(account: StoredEmailAccount | null): string | undefined {
-    const isRefused = account && logins.isRefused(account.id, stateOf(account));
-    return isRefused ? resting.get(account.id)?.trouble : undefined;
-  }
+  const refusedLogin = (account: StoredEmailAccount | null): string | undefined =>
+    account ? logins.reasonFor(account.id, stateOf(account)) : undefined;
 
   /**
    * Removes e-mails from the queue and stores the reason. The user has to send them again, unless the reason
