@@ -9,16 +9,20 @@ import type { Site, SiteAnswer, Sites } from './sites.ts';
 export const xLogin: Site = ({ url, form, method, cookies }): SiteAnswer => {
   if (url.pathname === '/i/flow/login' && method === 'POST' && form.get('password') === 'secret') {
     const cookie = 'auth_token=abc; Domain=.x.com; Path=/; Max-Age=9999; Secure; HttpOnly';
-    return { status: 303, headers: { location: '/home', 'set-cookie': cookie } };
+    return toHome({ 'set-cookie': cookie });
   }
   // Whoever is logged in is led away from the login page.
-  if (url.pathname === '/i/flow/login' && cookies.auth_token)
-    return { status: 303, headers: { location: '/home' } };
+  if (url.pathname === '/i/flow/login' && cookies.auth_token) return toHome();
   if (url.pathname === '/home') return `<h1>Home of ${cookies.auth_token ? 'Ada' : 'nobody'}</h1>`;
   return `<form method="post" style="position:absolute;left:20px;top:20px">
     <input name="user" autofocus><input name="password" type="password"><button>Log in</button></form>
     <script>requestAnimationFrame(() => requestAnimationFrame(() => fetch('/form-is-there')))</script>`;
 };
+
+const toHome = (headers: Record<string, string> = {}) => ({
+  status: 303,
+  headers: { location: '/home', ...headers },
+});
 
 /** Logs in like a person who sees the form in the window, and starts typing. */
 export async function logInToX(sites: Sites, page: Page): Promise<void> {
