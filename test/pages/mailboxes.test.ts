@@ -28,6 +28,9 @@ test('the footer of every e-mail always says how to unsubscribe', () => {
   for (const own of [
     'Antworten Sie kurz mit "Abmelden", dann schreibe ich nicht mehr.',
     'Répondez « stop » et je ne vous écris plus.',
+    'Yazmamı istemiyorsanız "iptal" diye yanıtlayın.',
+    'Если письма не нужны, ответьте «отписаться».',
+    '今後メールが不要でしたら、「配信停止」とご返信ください。',
   ]) {
     expect(footerOf({ ...form, unsubscribeText: own })).toContain(own);
   }
