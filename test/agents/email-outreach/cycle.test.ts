@@ -249,6 +249,10 @@ it('a search without a result says why, in a trial and on the campaign until the
   expect(told()).toMatch(/^No good-fit prospect/);
   await agent.run({ prospectsOverride: 0 });
   expect(told()).toMatch(/^No good-fit prospect/);
+  // Also when nobody has asked for it, night after night.
+  agent.emails.recordSearch(String(agent.emails.activeOrganicCampaigns('a')[0]?.id), null);
+  await agent.run();
+  expect(told()).toMatch(/^No good-fit prospect/);
 });
 
 it("uses the campaign's current settings for each next person", async () => {
