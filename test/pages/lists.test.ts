@@ -29,6 +29,7 @@ const NO_COLUMNS: ColumnMapping = {
   morePlaces: [],
   signals: [],
   noEmails: [],
+  wantsEmails: [],
 };
 const FILE: ParsedFile = {
   ok: true,
@@ -276,7 +277,7 @@ test('a file becomes a campaign that is processed at once', async () => {
   await main.click('[role=menuitem]::-p-text(New campaign from a list)');
   await main.click('#list-import button::-p-text(Choose CSV file…)');
   await main.reads(error, 'Empty file');
-  main.answers.emailCsvParse = FILE;
+  main.answers.emailCsvParse = { ...FILE, unclear: [1, 3] };
   await main.click('#list-import button::-p-text(Choose CSV file…)');
   await main.reads('#list-import .remark', 'Line 3: Row has 5 columns, expected 4');
   await main.page.select('.file-columns tr:nth-child(1) select', '');
@@ -286,6 +287,10 @@ test('a file becomes a campaign that is processed at once', async () => {
   await main.page.select('.file-columns tr:nth-child(3) select', 'email');
   await main.page.select('.file-columns tr:nth-child(1) select', 'contactName');
   await main.page.waitForFunction((error) => !document.querySelector(error), {}, error);
+  await main.page.click(next);
+  await main.reads('.question', /Does “Stand” say who wants no emails\?/);
+  await main.click('.question button::-p-text(Back)');
+  await main.page.select('.file-columns tr:nth-child(4) select', 'wantsEmails');
   // With a double click, the user has not read the last step yet.
   await main.page.click(next, { count: 2 });
   await main.reads('.list-campaign .summary b', '1 of 3 rows ready to personalize');
@@ -312,7 +317,7 @@ test('a file becomes a campaign that is processed at once', async () => {
   const [{ campaign: sent, mapping, filePath }] = await main.called('emailCsvImport');
   expect({ mapping, filePath }).toEqual({
     filePath: FILE.filePath,
-    mapping: { ...NO_COLUMNS, contactName: 0, email: 2, signals: [1] },
+    mapping: { ...NO_COLUMNS, contactName: 0, email: 2, signals: [1], wantsEmails: [3] },
   });
   expect(sent).toMatchObject({
     name: 'fair.munich east',

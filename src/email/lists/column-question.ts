@@ -8,12 +8,13 @@ import {
   material,
   oneLine,
   readJsonObject,
+  UNREADABLE_MODEL,
 } from '../../generation/generation.ts';
 import { type ColumnMapping, isRecord, textIn } from '../../shared/shared.ts';
 import { inChunks } from '../../store/store.ts';
 import { cellText } from './cell-text.ts';
 import type { ParsedCsv } from './csv.ts';
-import { isAboutConsent, type Refuses } from './refusals.ts';
+import { isAboutConsent, isUnknownWord, type Refuses, type ToldRefusals } from './refusals.ts';
 
 export type Rows = Pick<ParsedCsv, 'headers' | 'rows'>;
 
@@ -30,9 +31,8 @@ const FIELDS = {
 export type ToldField = (typeof FIELDS)[keyof typeof FIELDS];
 
 /** What the model said, by the position of the column. */
-export interface ToldColumns {
+export interface ToldColumns extends ToldRefusals {
   fields: ReadonlyMap<number, ToldField>;
-  refusals: ReadonlyMap<number, Refuses>;
 }
 
 export interface Model {
@@ -59,7 +59,7 @@ const NUMBERS = '(numbers)';
 const DATES = '(dates)';
 const TEXTS = '(texts)';
 const UNSHOWN = [NUMBERS, DATES, TEXTS];
-const DATE = /^\d{1,4}[-./年] ?\d{1,2}[-./月] ?\d{1,4}(?![-./]?\d)/;
+const DATE = /^\d{1,4}[-./年] ?\d{1,2}[-./月] ?\d{1,4}(?![-./]?\d)|^(?:19|20)\d\d(?:0\d|1[0-2])[0-3]\d$/;
 const LONGEST_CELL = 40;
 const MAX_CELLS = 12;
 
@@ -72,20 +72,22 @@ interface Described {
   header: string;
   /** The different cells, as the model is told them. */
   cells: string[];
+  /** Telephone numbers, postcodes, prices: whatever the model says, such a column holds no refusals. */
+  isOfNumbers: boolean;
 }
 
 /** The columns that hold something, but nobody knows what. */
 export function unknownColumns({ headers, rows }: Rows, mapping: ColumnMapping): number[] {
   const known = new Set<unknown>(Object.values(mapping).flat());
-  return [...headers.keys()].filter(
-    (column) =>
-      !known.has(column) &&
-      !isAboutConsent(headers[column]) &&
-      rows.some((row) => row[column] && cellText(row[column])),
-  );
+  return [...headers.keys()].filter((column) => {
+    const header = headers[column];
+    return isAboutConsent(header)
+      ? known.has(column) && rows.some((row) => isUnknownWord(header, row[column]))
+      : !known.has(column) && rows.some((row) => row[column] && cellText(row[column]));
+  });
 }
 
-/** Throws when the model does not answer, or gives no clear answer about some of the columns. */
+/** Throws when the model does not answer, or nothing that can be read. */
 export async function askAboutColumns(
   file: Rows,
   columns: number[],
@@ -94,28 +96,33 @@ export async function askAboutColumns(
   const fields = new Map<number, ToldField>();
   const refusals = new Map<number, Refuses>();
   let open: Described[] = [];
+  let hasAnswered = columns.length === 0;
   await inChunks(columns, (column) => open.push(described(file, column)));
   for (let tries = 0; tries < TRIES && open.length > 0; tries++) {
     const asked = open;
     open = [];
     for (let at = 0; at < asked.length; at += AT_ONCE) {
       const batch = asked.slice(at, at + AT_ONCE);
-      const answers = readJsonObject(await chat(questionAbout(batch, file), config, OPTIONS)) ?? {};
+      const answers = readJsonObject(await chat(questionAbout(batch, file), config, OPTIONS));
+      hasAnswered ||= answers !== null;
       for (const [index, one] of batch.entries()) {
         const { column, header } = one;
         // Some models answer by the headers.
-        const answer = answers[index + 1] ?? answers[header];
+        const answer = answers?.[index + 1] ?? answers?.[header];
         const word = textIn(answer).toLowerCase();
         const refusing = isRecord(answer) ? refusingCells(answer, one) : undefined;
-        if (refusing?.length) refusals.set(column, (cell) => refusing.includes(asTold(cell, one)));
+        if (refusing && (refusing.length > 0 || isAboutConsent(file.headers[column])))
+          refusals.set(column, (cell) => refusing.includes(asTold(cell, one)));
         else if (word in FIELDS) fields.set(column, FIELDS[word as keyof typeof FIELDS]);
         // A column that is about e-mails needs its cells sorted, and not just a word.
-        else if (!refusing && (!word || isAboutConsent(word))) open.push(one);
+        else if (!refusing && !one.isOfNumbers && (!word || isAboutConsent(word))) open.push(one);
       }
     }
   }
-  if (open.length > 0) throw new Error(`no clear answer about “${open[0].header}”`);
-  return { fields, refusals };
+  if (!hasAnswered) throw new Error(UNREADABLE_MODEL);
+  // Under a header that is known, what the model does not know is decided without it.
+  const unclear = open.map(({ column }) => column).filter((column) => !isAboutConsent(file.headers[column]));
+  return { fields, refusals, unclear };
 }
 
 /** The other headers show which language it is, and what kind of list. */
@@ -147,7 +154,13 @@ function described({ headers, rows }: Rows, column: number): Described {
   const others = UNSHOWN.filter(
     (kind) => counts.has(kind) || (kind === TEXTS && shown.length < words.length),
   );
-  return { column, header: headerFor(headers[column]), cells: [...shown, ...others] };
+  const filled = [...counts.values()].reduce((sum, count) => sum + count, 0);
+  return {
+    column,
+    header: headerFor(headers[column]),
+    cells: [...shown, ...others],
+    isOfNumbers: (counts.get(NUMBERS) ?? 0) * 2 > filled,
+  };
 }
 
 /** How the model is told a cell: in quotes, or only of which kind it is. Empty for an empty cell. */

@@ -36,16 +36,19 @@ export async function eachRow(
   take: (row: ListRowInput, refusal: Refusal | undefined) => void,
 ) {
   const { noEmails = [...headers.keys()].filter((column) => isAboutConsent(headers[column])) } = mapping;
-  const refusalIn = refusalsIn(headers, noEmails, told?.refusals);
+  const refusalIn = refusalsIn(headers, { ...mapping, noEmails }, told);
   const refusals = new Map<string, Refusal>();
   const mapped: { row: ListRowInput; own: Refusal | undefined }[] = [];
   await inChunks(rows, (cells) => {
     const row = mapCsvRow(cells, headers, mapping, mapped.length);
     const own = refusalIn(cells);
-    if (own && keyOf(row) !== ANONYMOUS_ROW) refusals.set(keyOf(row), own);
+    const known = refusals.get(keyOf(row));
+    if (own && keyOf(row) !== ANONYMOUS_ROW && (!known || known.isUnclear)) refusals.set(keyOf(row), own);
     mapped.push({ row, own });
   });
-  await inChunks(mapped, ({ row, own }) => take(row, own ?? refusals.get(keyOf(row))));
+  await inChunks(mapped, ({ row, own }) =>
+    take(row, own && !own.isUnclear ? own : (refusals.get(keyOf(row)) ?? own)),
+  );
 }
 
 const isAddress = (email: string | null | undefined): email is string => EMAIL_SYNTAX.test(email ?? '');

@@ -38,7 +38,7 @@ export interface ImportServices {
 interface HeldImport extends ListFile {
   fileName: string;
   at: number;
-  /** Why the model could not say what some columns hold. */
+  /** Why the model could not be asked what some columns hold. */
   unasked?: string;
 }
 
@@ -68,9 +68,19 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
     const sampleRows = rows.slice(0, SAMPLE_ROWS);
     const telling = tellingRows({ headers, rows });
     const unknown = unknownColumns({ headers, rows }, suggestMapping(headers, telling));
-    const answer = unknown.length > 0 ? await askModel({ headers, rows }, unknown, payload?.agentId) : {};
-    csvImports.set(filePath, { fileName, headers, rows, at, ...answer });
-    const suggestedMapping = suggestMapping(headers, telling, answer.told);
+    const answer: Pick<HeldImport, 'told' | 'unasked'> =
+      unknown.length > 0 ? await askModel({ headers, rows }, unknown, payload?.agentId) : {};
+    const { told, unasked } = answer;
+    // The user is asked what the model could not tell, and the columns that they choose hold then.
+    csvImports.set(filePath, {
+      fileName,
+      headers,
+      rows,
+      at,
+      told: told && { ...told, unclear: [] },
+      unasked,
+    });
+    const suggestedMapping = suggestMapping(headers, telling, told);
     return {
       ok: true,
       filePath,
@@ -85,7 +95,8 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
         errors.length > SHOWN_ERRORS
           ? [...errors.slice(0, SHOWN_ERRORS - 1), errors[errors.length - 1]]
           : errors,
-      ...(answer.unasked && { unasked: answer.unasked }),
+      ...(unasked && { unasked }),
+      ...(told?.unclear.length && { unclear: [...told.unclear] }),
     };
   }
 

@@ -6,27 +6,30 @@ import { askAboutColumns, type Model, unknownColumns } from './column-question.t
 import { eachRow } from './import-rows.ts';
 
 /**
- * Leaves these people out, and returns the headers of the columns that name them. Throws when the model does not
- * answer now either. Does nothing for a list that was read completely.
+ * Leaves these people out. Where the model cannot tell what a column says, the user decides about the people for whom
+ * it says something. Returns the headers of both kinds of columns. Throws when the model does not answer now either.
+ * Does nothing for a list that was read completely.
  */
 export async function leaveOutRefusals(
   db: EmailStore,
   { id: campaignId, listMeta }: Pick<StoredCampaign, 'id' | 'listMeta'>,
   model: Model,
-): Promise<string[]> {
+): Promise<{ refusedIn: string[]; unclearIn: string[] }> {
   const { unreadHeaders: headers, columnMap } = listMeta ?? {};
-  if (!headers || !columnMap) return [];
+  if (!headers || !columnMap) return { refusedIn: [], unclearIn: [] };
   const stored = db.importedRows(campaignId);
   const file = { headers, rows: stored.map(({ raw }) => headers.map((header) => textIn(raw[header]))) };
   const told = await askAboutColumns(file, unknownColumns(file, columnMap), model);
-  const refused: { id: string; reason: string }[] = [];
+  const refused: Parameters<EmailStore['leaveOut']>[1] = [];
   const refusedIn = new Set<string>();
-  const mapping = { ...columnMap, noEmails: [...told.refusals.keys()] };
+  const unclearIn = new Set<string>();
+  const mapping = { ...columnMap, noEmails: [...told.refusals.keys()], wantsEmails: [] };
   await eachRow({ ...file, told }, mapping, ({ rowIndex }, refusal) => {
     if (!refusal) return;
-    refused.push({ id: stored[rowIndex].id, reason: refusal.reason });
-    refusedIn.add(refusal.header);
+    const status = refusal.isUnclear ? 'failed' : 'suppressed';
+    refused.push({ id: stored[rowIndex].id, status, reason: refusal.reason });
+    (refusal.isUnclear ? unclearIn : refusedIn).add(refusal.header);
   });
   db.leaveOut(campaignId, refused);
-  return [...refusedIn];
+  return { refusedIn: [...refusedIn], unclearIn: [...unclearIn] };
 }

@@ -10,7 +10,7 @@ import { are, type Test } from './most-cells.ts';
 /** What one column holds. */
 export type Field = Exclude<
   keyof ColumnMapping,
-  'signals' | 'confidence' | 'moreEmails' | 'morePlaces' | 'noEmails'
+  'signals' | 'confidence' | 'moreEmails' | 'morePlaces' | 'noEmails' | 'wantsEmails'
 >;
 
 /** Written without accents, since headers are compared without them. */

@@ -205,14 +205,21 @@ export function createListRows({ getDb }: Connection) {
         )
         .map(({ id, raw_json: text }) => ({ id, raw: parsed<Record<string, unknown>>(text) ?? {} })),
 
-    /** Leaves out people of a list who want no e-mails, and notes that the list has been searched for them. Its other columns are deleted. */
-    leaveOut(campaignId: string, refused: { id: string; reason: string }[]): void {
+    /**
+     * Leaves out people of a list who want no e-mails (`failed`: may want none), and notes that the list has been
+     * searched for them. Its other columns are deleted.
+     */
+    leaveOut(
+      campaignId: string,
+      refused: { id: string; status: 'suppressed' | 'failed'; reason: string }[],
+    ): void {
       const db = getDb();
       db.transaction(() => {
-        for (const { id, reason } of refused) {
+        for (const { id, status, reason } of refused) {
           db.run(
-            `UPDATE list_rows SET status = 'suppressed', fail_reason = ?, updated_at = ?
-             WHERE id = ? AND status <> 'drafted'`,
+            `UPDATE list_rows SET status = ?, fail_reason = ?, updated_at = ?
+             WHERE id = ? AND status NOT IN ('drafted', 'suppressed')`,
+            status,
             reason,
             isoTime(),
             id,

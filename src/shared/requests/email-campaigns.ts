@@ -40,6 +40,8 @@ export interface ColumnMapping {
   signals: number[];
   /** Columns that say who wants no e-mails. Absent: those that are known by their names. */
   noEmails?: number[];
+  /** The same, but "no" means that somebody wants none. */
+  wantsEmails?: number[];
   confidence?: 'high' | 'medium' | 'low';
 }
 

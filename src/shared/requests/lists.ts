@@ -136,6 +136,8 @@ export const listRequests = {
       errors: CsvError[];
       /** Why the model could not be asked. Then it is asked before the list is worked through. */
       unasked?: string;
+      /** Columns that the model could not tell: only the user knows whether they say who wants no e-mails. */
+      unclear?: number[];
     },
     { cancelled: true; errors: CsvError[] }
   >().as('emailCsvParse'),

@@ -261,30 +261,40 @@ test('a company gets one first e-mail, whatever its name in the list, and a larg
   expect(people.outcomes()).toEqual(['drafted', 'drafted', enough]);
 });
 
-test('if the import could not ask who wants no e-mails, nobody gets a draft before the model has said it', async () => {
-  const cells: [string, string, string][] = [
-    ['bo@pots.example', 'Bo', 'non'],
-    ['cy@cups.example', 'Cy', 'oui'],
-    ['CY@cups.example', 'Cy', ''],
-    ['di@dish.example', 'Di', ''],
-  ];
-  const unreadHeaders = ['Courriel', 'Nom', 'Désinscrit'];
-  const columnMap = suggestMapping(unreadHeaders, cells);
-  const { work, answers, outcomes, drafts } = listOf(
-    cells.map((row, index) => mapCsvRow(row, unreadHeaders, columnMap, index)),
-    { unreadHeaders, columnMap },
-  );
-  for (const answer of [new Error('connect ECONNREFUSED'), 'Sure!', '{"1": "unsubscribed"}']) {
+const REFUSED = 'suppressed: Your list says not to email them (Désinscrit: oui)';
+const doubt = (cell: string) => expect.stringMatching(new RegExp(`^failed: Does “Désinscrit: ${cell}” mean`));
+
+test.each([
+  ['{"1": {"noEmails": ["oui"], "emailsAllowed": ["non"]}}', ['drafted', REFUSED, REFUSED, 'drafted']],
+  // The user decides about people of whom the list says something that nobody understands.
+  ['{"1": "unsubscribed"}', [doubt('non'), doubt('oui'), doubt('oui'), 'drafted']],
+  ['{"1": {"noEmails": [], "emailsAllowed": []}}', [doubt('non'), doubt('oui'), doubt('oui'), 'drafted']],
+])(
+  'if the import could not ask who wants no e-mails, nobody gets a draft before the model has said %s',
+  async (answer, expected) => {
+    const cells: [string, string, string][] = [
+      ['bo@pots.example', 'Bo', 'non'],
+      ['cy@cups.example', 'Cy', 'oui'],
+      ['CY@cups.example', 'Cy', ''],
+      ['di@dish.example', 'Di', ''],
+    ];
+    const unreadHeaders = ['Courriel', 'Nom', 'Désinscrit'];
+    const columnMap = suggestMapping(unreadHeaders, cells);
+    const { work, answers, outcomes, drafts } = listOf(
+      cells.map((row, index) => mapCsvRow(row, unreadHeaders, columnMap, index)),
+      { unreadHeaders, columnMap },
+    );
+    for (const trouble of [new Error('connect ECONNREFUSED'), 'Sure!']) {
+      answers.columns = trouble;
+      await expect(workOnNextRow(work)).rejects.toThrow('could not say who in this list wants no emails');
+    }
+    expect(outcomes()).toEqual(Array(4).fill('pending'));
     answers.columns = answer;
-    await expect(workOnNextRow(work)).rejects.toThrow('could not say who in this list wants no emails');
-  }
-  expect(outcomes()).toEqual(Array(4).fill('pending'));
-  answers.columns = '{"1": {"noEmails": ["oui"], "emailsAllowed": ["non"]}}';
-  while (await workOnNextRow(work));
-  const refused = 'suppressed: Your list says not to email them (Désinscrit: oui)';
-  expect(outcomes()).toEqual(['drafted', refused, refused, 'drafted']);
-  expect(drafts()).toHaveLength(2);
-});
+    while (await workOnNextRow(work));
+    expect(outcomes()).toEqual(expected);
+    expect(drafts()).toHaveLength(expected.filter((outcome) => outcome === 'drafted').length);
+  },
+);
 
 test('a row that fits badly gets a draft if the user wants it', async () => {
   const { work, emails, answers, outcomes, campaignId } = listOf([BO]);

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { suggestMapping } from '../../../src/email/lists/csv-map.ts';
-import { isAboutConsent, refusalsIn } from '../../../src/email/lists/refusals.ts';
+import { type ConsentColumns, isAboutConsent, refusalsIn } from '../../../src/email/lists/refusals.ts';
 import { encoded, file, lists, toldOf } from './setup.ts';
 
 const refusal = (header: string, cell: string) =>
-  refusalsIn([header], isAboutConsent(header) ? [0] : [])([cell])?.reason;
+  refusalsIn([header], { noEmails: isAboutConsent(header) ? [0] : [] })([cell])?.reason;
 
 /** Headers and cells as common shops, newsletter tools and customer databases export them. */
 test.each([
@@ -36,6 +36,10 @@ test.each([
   ['Unsubscribed', 'Sí', 'No'],
   ['Opted out', 'PRAWDA', 'FAŁSZ'],
   ['Accepts Marketing', 'ONWAAR', 'WAAR'],
+  // Without a model that knows a word, it is no consent.
+  ['Opt-in', 'refusé', 'Double opt-in'],
+  ['Consent', 'revoked in 2025', '12 March 2025'],
+  ['Unsubscribed', 'désinscrit', 'Active'],
 ])('in a column "%s", "%s" means that somebody wants no e-mails, but "%s" does not', (header, no, other) => {
   expect(refusal(header, no)).toContain(header);
   expect(refusal(header, other)).toBeUndefined();
@@ -61,6 +65,15 @@ test.each([
   ['Notes', 'unsubscribed'],
 ])('a column "%s" with "%s" does not speak of e-mails to somebody', (header, cell) => {
   expect(refusal(header, cell)).toBeUndefined();
+});
+
+test.each<[header: string, columns: ConsentColumns, no: string, yes: string]>([
+  ['Subscribed', { noEmails: [0] }, 'no', 'yes'],
+  ['Abonné', { noEmails: [], wantsEmails: [0] }, 'non', 'oui'],
+  ['Stopp', { noEmails: [0] }, 'ja', 'nein'],
+])('a column "%s" that the user has chosen is read as it is meant', (header, columns, no, yes) => {
+  const isRefused = refusalsIn([header], columns);
+  expect([no, yes, ''].map((cell) => isRefused([cell]) !== undefined)).toEqual([true, false, false]);
 });
 
 test('an import keeps out people who want no e-mails, even if only one of their rows says so', async () => {
@@ -119,6 +132,13 @@ Luca Neri,Bar,two@b.example,Disiscritto`,
     { Stato: sorted(['"Disiscritto"'], ['"Non iscritto"']) },
   ],
   [
+    'utf-8',
+    `Name,Company,Email,Email status,Opt-in
+Zoé Petit,Forge,one@a.example,abonné,accepté
+Luc Roux,Bar,two@b.example,désabonné,accepté`,
+    { 'Email status': sorted(['désabonné'], ['abonné']), 'Opt-in': sorted([], ['accepté']) },
+  ],
+  [
     'windows-1254',
     `Şirket;Yetkili;E-posta;E-posta izni
 Işık Berber;Ayşe Yılmaz;one@a.example;Evet
@@ -173,4 +193,20 @@ test('a model that does not answer keeps nobody from importing, and the list rem
   expect(db.getCampaign(campaignId)?.listMeta).toMatchObject({
     unreadHeaders: ['Nom', 'Courriel', 'Client'],
   });
+});
+
+test('the user is asked about a column that the model does not explain, unless it holds numbers', async () => {
+  const { ask, pick, db, chat } = lists();
+  const people = 'Name,Email,Phone,Abo\nZoé,zoe@a.example,030 123456,nein\nBo,bo@a.example,030 654321,ja';
+  for (const answer of ['{"7": "other"}', JSON.stringify({ 1: sorted([]), 2: sorted([]) })]) {
+    chat.mockResolvedValue(answer);
+    const { chosen, unclear, unasked } = await pick(file('clients.csv', people));
+    expect([unclear, unasked]).toEqual([[3], undefined]);
+    const mapping = { ...chosen.mapping, wantsEmails: [3] };
+    expect(await ask('email-csv-validate', { ...chosen, mapping })).toMatchObject({ refusedIn: ['Abo'] });
+    const imported = await ask('email-csv-import', { agentId: 'a', ...chosen, campaign: {} });
+    const { campaignId } = imported as { campaignId: string };
+    expect(db.getCampaign(campaignId)?.listMeta?.unreadHeaders).toBeUndefined();
+    expect(db.listRowFunnel(campaignId).byStatus).toEqual({ pending: 2 });
+  }
 });

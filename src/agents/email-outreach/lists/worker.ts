@@ -72,9 +72,11 @@ async function readRefusals(work: CampaignWork): Promise<void> {
   const list = emails.getCampaign(campaign.id);
   if (!list?.listMeta?.unreadHeaders) return;
   try {
-    const headers = await leaveOutRefusals(emails, list, work);
-    if (headers.length > 0)
-      say(work, `Left out who wants no emails according to the list: ${headers.join(', ')}`);
+    const { refusedIn, unclearIn } = await leaveOutRefusals(emails, list, work);
+    if (refusedIn.length > 0)
+      say(work, `Left out who wants no emails according to the list: ${refusedIn.join(', ')}`);
+    if (unclearIn.length > 0)
+      say(work, `Some rows wait for you, since nobody knows what these columns say: ${unclearIn.join(', ')}`);
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     throw new RowPostponed(`${NOBODY_KNOWS}: ${messageOf(error)}`);

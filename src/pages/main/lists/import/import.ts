@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type ImportedCampaign, several } from '../../../../shared/shared.ts';
-import { type Overlay, openModal, showSimpleToast } from '../../../kit/kit.ts';
+import { confirmDialog, type Overlay, openModal, showSimpleToast } from '../../../kit/kit.ts';
 import { openOutreachProfileModal, outreachProfile } from '../../business-profile/business-profile.ts';
 import { openEmailCampaign, sequenceSteps } from '../../campaigns/campaigns.ts';
 import { emailActionError, emailBook, readCampaigns } from '../../emails/emails.ts';
@@ -16,6 +16,7 @@ import {
   newImport,
   readMapping,
   suggestedTargets,
+  unclearText,
 } from './state.ts';
 import { STEPS, type StepContext, TITLES } from './steps.ts';
 import './import.css';
@@ -92,6 +93,8 @@ export function openListImport(): void {
   async function validate(): Promise<void> {
     const error = missingColumns(list);
     if (error) return change({ error });
+    const question = unclearText(list);
+    if (question && !(await confirmDialog(question, { yes: 'No', no: 'Back' }))) return;
     change({ isBusy: true });
     const answer = await answerTo(tarvo.emailCsvValidate(chosen()));
     change({ isBusy: false });

@@ -26,6 +26,7 @@ export const TARGET_FIELDS = [
   ['location', 'Location (for the send time)'],
   ['externalRef', 'Tarvo row ID'],
   ['noEmails', 'Who wants no emails'],
+  ['wantsEmails', 'Who wants emails'],
   ['', '— ignore —'],
 ] as const;
 export type Target = (typeof TARGET_FIELDS)[number][0];
@@ -90,7 +91,7 @@ export const newImport = (): ListImport => ({
 /** The assumed content of each column, until the user changes it. */
 export function suggestedTargets({ headers, suggestedMapping }: ParsedFile): Target[] {
   const single = TARGET_FIELDS.map(([field]) => field).filter(
-    (field) => field && field !== 'signals' && field !== 'noEmails',
+    (field) => field && field !== 'signals' && field !== 'noEmails' && field !== 'wantsEmails',
   );
   return headers.map((_, column) => {
     const { signals, moreEmails, morePlaces, noEmails } = suggestedMapping;
@@ -124,6 +125,7 @@ export function readMapping(targets: readonly Target[]): ColumnMapping {
     morePlaces: all('location').slice(1),
     signals: all('signals'),
     noEmails: all('noEmails'),
+    wantsEmails: all('wantsEmails'),
   };
 }
 
@@ -138,6 +140,18 @@ export function missingColumns({ listType, targets }: Pick<ListImport, 'listType
   return has('contactName') || (has('firstName') && has('lastName')) || has('email')
     ? ''
     : 'A contact list needs a name column (full name, or first + last) or an email column.';
+}
+
+/**
+ * Asks about columns that neither the application nor its model understands: people who want no e-mails may be marked
+ * there. Empty when there are none, or when the user has chosen what they hold.
+ */
+export function unclearText({ parsed, targets }: Pick<ListImport, 'parsed' | 'targets'>): string {
+  const columns = (parsed?.unclear ?? []).filter((column) => !targets[column]);
+  const names = columns.map((column) => `“${parsed?.headers[column] || `Column ${column + 1}`}”`);
+  return names.length > 0
+    ? `Does ${names.join(' or ')} say who wants no emails? Your AI model could not tell. If so, go back and choose that for it.`
+    : '';
 }
 
 /** The people who want no e-mails according to the file, and which columns say so. */
