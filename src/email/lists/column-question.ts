@@ -59,7 +59,8 @@ const NUMBERS = '(numbers)';
 const DATES = '(dates)';
 const TEXTS = '(texts)';
 const UNSHOWN = [NUMBERS, DATES, TEXTS];
-const DATE = /^\d{1,4}[-./年] ?\d{1,2}[-./月] ?\d{1,4}(?![-./]?\d)|^(?:19|20)\d\d(?:0\d|1[0-2])[0-3]\d$/;
+const DATE =
+  /^\d{1,4}[-./年] ?\d{1,2}[-./月] ?\d{1,4}(?![-./]?\d)|^(?:19|20)\d\d(?:0\d|1[0-2])[0-3]\d$|^\d{1,2}\.? \p{L}{3,9}\.? \d{4}$/u;
 const LONGEST_CELL = 40;
 const MAX_CELLS = 12;
 
@@ -72,8 +73,8 @@ interface Described {
   header: string;
   /** The different cells, as the model is told them. */
   cells: string[];
-  /** Telephone numbers, postcodes, prices: whatever the model says, such a column holds no refusals. */
-  isOfNumbers: boolean;
+  /** Telephone numbers, streets, jobs: the column says something else about each person, so it marks nobody. */
+  isVaried: boolean;
 }
 
 /** The columns that hold something, but nobody knows what. */
@@ -115,14 +116,14 @@ export async function askAboutColumns(
           refusals.set(column, (cell) => refusing.includes(asTold(cell, one)));
         else if (word in FIELDS) fields.set(column, FIELDS[word as keyof typeof FIELDS]);
         // A column that is about e-mails needs its cells sorted, and not just a word.
-        else if (!refusing && !one.isOfNumbers && (!word || isAboutConsent(word))) open.push(one);
+        else if (!refusing && (!word || isAboutConsent(word))) open.push(one);
       }
     }
   }
   if (!hasAnswered) throw new Error(UNREADABLE_MODEL);
   // Under a header that is known, what the model does not know is decided without it.
-  const unclear = open.map(({ column }) => column).filter((column) => !isAboutConsent(file.headers[column]));
-  return { fields, refusals, unclear };
+  const unclear = open.filter(({ column, isVaried }) => !isVaried && !isAboutConsent(file.headers[column]));
+  return { fields, refusals, unclear: unclear.map(({ column }) => column) };
 }
 
 /** The other headers show which language it is, and what kind of list. */
@@ -155,11 +156,13 @@ function described({ headers, rows }: Rows, column: number): Described {
     (kind) => counts.has(kind) || (kind === TEXTS && shown.length < words.length),
   );
   const filled = [...counts.values()].reduce((sum, count) => sum + count, 0);
+  const areMostly = (kind: string) => (counts.get(kind) ?? 0) * 2 > filled;
   return {
     column,
     header: headerFor(headers[column]),
     cells: [...shown, ...others],
-    isOfNumbers: (counts.get(NUMBERS) ?? 0) * 2 > filled,
+    isVaried:
+      words.length > MAX_CELLS || areMostly(NUMBERS) || (areMostly(TEXTS) && filled * 2 > rows.length),
   };
 }
 

@@ -195,14 +195,15 @@ test('a model that does not answer keeps nobody from importing, and the list rem
   });
 });
 
-test('the user is asked about a column that the model does not explain, unless it holds numbers', async () => {
+test('the user is asked about a column that the model does not explain, if it may mark people', async () => {
   const { ask, pick, db, chat } = lists();
-  const people = 'Name,Email,Phone,Abo\nZoé,zoe@a.example,030 123456,nein\nBo,bo@a.example,030 654321,ja';
-  for (const answer of ['{"7": "other"}', JSON.stringify({ 1: sorted([]), 2: sorted([]) })]) {
+  const people =
+    'Name,Email,Phone,Street,Abo\nZoé,zoe@a.example,030 123456,Kai 120,nein\nBo,bo@a.example,030 654321,Ufer 240,ja';
+  for (const answer of ['{"7": "other"}', JSON.stringify({ 1: sorted([]), 3: sorted([]) })]) {
     chat.mockResolvedValue(answer);
     const { chosen, unclear, unasked } = await pick(file('clients.csv', people));
-    expect([unclear, unasked]).toEqual([[3], undefined]);
-    const mapping = { ...chosen.mapping, wantsEmails: [3] };
+    expect([unclear, unasked]).toEqual([[4], undefined]);
+    const mapping = { ...chosen.mapping, wantsEmails: [4] };
     expect(await ask('email-csv-validate', { ...chosen, mapping })).toMatchObject({ refusedIn: ['Abo'] });
     const imported = await ask('email-csv-import', { agentId: 'a', ...chosen, campaign: {} });
     const { campaignId } = imported as { campaignId: string };

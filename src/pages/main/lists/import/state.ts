@@ -142,6 +142,8 @@ export function missingColumns({ listType, targets }: Pick<ListImport, 'listType
     : 'A contact list needs a name column (full name, or first + last) or an email column.';
 }
 
+const EITHER = new Intl.ListFormat('en', { type: 'disjunction' });
+
 /**
  * Asks about columns that neither the application nor its model understands: people who want no e-mails may be marked
  * there. Empty when there are none, or when the user has chosen what they hold.
@@ -150,7 +152,7 @@ export function unclearText({ parsed, targets }: Pick<ListImport, 'parsed' | 'ta
   const columns = (parsed?.unclear ?? []).filter((column) => !targets[column]);
   const names = columns.map((column) => `“${parsed?.headers[column] || `Column ${column + 1}`}”`);
   return names.length > 0
-    ? `Does ${names.join(' or ')} say who wants no emails? Your AI model could not tell. If so, go back and choose that for it.`
+    ? `Does ${EITHER.format(names)} say who wants no emails? Your AI model could not tell. If so, go back and choose that for it.`
     : '';
 }
 
