@@ -7,7 +7,7 @@ import { SITE_NAMES, type SiteAccount } from '../shared/shared.ts';
 import { isNamed, readAccount as readFacebookAccount } from './facebook/account.ts';
 import { homeUrl as facebookHome } from './facebook/addresses.ts';
 import { LOGGED_OUT_PATHS as FACEBOOK } from './facebook/navigation.ts';
-import { readAccount as readInstagramAccount } from './instagram/account.ts';
+import { readAccount as readInstagramName } from './instagram/account.ts';
 import { LOGGED_OUT_PATHS as INSTAGRAM, openHome as openInstagram } from './instagram/navigation.ts';
 import type { Label } from './labels.ts';
 import { isPerson, readAccount as readLinkedInAccount } from './linkedin/account.ts';
@@ -17,7 +17,7 @@ import { load } from './loading.ts';
 import { type Dom, readPage } from './page-functions.ts';
 import { waitFor } from './polling.ts';
 import { findAccount, readAccount } from './reddit/account.ts';
-import { readAccount as readThreadsAccount } from './threads/account.ts';
+import { readAccount as readThreadsName } from './threads/account.ts';
 import { homeUrl as threadsHome } from './threads/addresses.ts';
 import { LOGGED_OUT_PATHS as THREADS } from './threads/navigation.ts';
 import { readAccount as readX } from './x/account.ts';
@@ -40,6 +40,18 @@ async function readXAccount(page: Page): Promise<SiteAccount | undefined> {
   const { handle, id } = await readX(page);
   return handle ? { name: handle, id } : undefined;
 }
+
+/** Instagram and Threads share their accounts. The number of the one that is logged in stands in a cookie. */
+const withNumber =
+  (read: ReadAccount, host: string): ReadAccount =>
+  async (page) => {
+    const account = await read(page);
+    const cookies = await page.browserContext().cookies();
+    const id = cookies.find(({ name, domain }) => name === 'ds_user_id' && domain.endsWith(host))?.value;
+    return account && id ? { ...account, id } : account;
+  };
+const readInstagramAccount = withNumber(readInstagramName, 'instagram.com');
+const readThreadsAccount = withNumber(readThreadsName, 'threads.com');
 
 /** The feed also shows the address of the user's profile, a moment later. */
 async function readWholeLinkedInAccount(page: Page): Promise<SiteAccount | undefined> {

@@ -4,6 +4,7 @@ import { classifyConversationSnapshot } from '../../src/sites/instagram/conversa
 import { parsePost } from '../../src/sites/instagram/post.ts';
 import { describe as describeProfile } from '../../src/sites/instagram/profile.ts';
 import { instagram, platformLogins } from '../../src/sites/sites.ts';
+import { accountId } from '../doubles/feed/feed.ts';
 import { drawLate, hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/instagram/instagram.ts';
 import { openInstagram, type Setup } from './instagram-setup.ts';
@@ -52,7 +53,7 @@ test('hashtags, profiles and posts are read', async () => {
   const { page } = setup;
   const [, , pinned] = setup.instagram.posts;
   expect(await instagram.readTag(page, 'bikes')).toMatchObject([{ id: first.id }, { id: pinned.id }]);
-  expect(await platformLogins.instagram.readAccount?.(page)).toEqual({ name: 'ada' });
+  expect(await platformLogins.instagram.readAccount?.(page)).toEqual({ name: 'ada', id: accountId('ada') });
   expect(await instagram.readProfile(page, 'mila')).toMatchObject({
     bio: 'Runs a bike shop in Leeds.',
     followers: 1200,

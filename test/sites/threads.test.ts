@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ownPosts, platformLogins, threads as site } from '../../src/sites/sites.ts';
+import { accountId } from '../doubles/feed/feed.ts';
 import { drawLate, hurry, pausedMs } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/threads/threads.ts';
 import { openThreads, type Setup } from './threads-setup.ts';
@@ -37,7 +38,10 @@ const reply = (to: Post, ...more: Parameters<typeof outgoing>) =>
 
 test("a post of several lines appears on the account's profile as it was written", async () => {
   await site.openHome(setup.page);
-  expect(await platformLogins.threads.readAccount?.(setup.page)).toEqual({ name: 'ada' });
+  expect(await platformLogins.threads.readAccount?.(setup.page)).toEqual({
+    name: 'ada',
+    id: accountId('ada'),
+  });
   await site.executePost(setup.page, outgoing('Thanks to @mila\n\nThen build “it” — slowly…'));
   expect(written()).toEqual([{ text: 'Thanks to @mila\n\nThen build "it" -- slowly...', parent: undefined }]);
 });

@@ -3,7 +3,7 @@
 // can change everything on it, and choose what goes wrong.
 
 import { readFileSync } from 'node:fs';
-import { cookie, createFeed, type Feed } from '../feed/feed.ts';
+import { accountId, cookie, createFeed, type Feed } from '../feed/feed.ts';
 import { type ChatTrouble, createLetters, type Letters } from '../letters.ts';
 import type { Site } from '../sites.ts';
 import { type Person, readPeople } from './people.ts';
@@ -56,7 +56,10 @@ export function createInstagram({
   const feed = createFeed({
     conversations,
     newId: () => `DN${(91_000_000 + 7919 * posts++).toString(36)}-q`,
-    cookies: (_name, session) => [{ ...cookie('sessionid', session, '.instagram.com'), httpOnly: true }],
+    cookies: (name, session) => [
+      { ...cookie('sessionid', session, '.instagram.com'), httpOnly: true },
+      cookie('ds_user_id', accountId(name), '.instagram.com'),
+    ],
   });
   const instagram: InstagramDouble = {
     ...feed,

@@ -3,7 +3,7 @@
 // the sandbox can change everything on it, and choose what goes wrong.
 
 import { readFileSync } from 'node:fs';
-import { cookie, createFeed, type Feed } from '../feed/feed.ts';
+import { accountId, cookie, createFeed, type Feed } from '../feed/feed.ts';
 import type { Site } from '../sites.ts';
 import { serve } from './serve.ts';
 
@@ -39,7 +39,10 @@ export function createThreads({ conversations = townTalk(), thinks = 400 } = {})
   const feed = createFeed({
     conversations,
     newId: () => `DT${(77_000_000 + 7919 * posts++).toString(36)}_x`,
-    cookies: (_name, session) => [{ ...cookie('sessionid', session, '.threads.com'), httpOnly: true }],
+    cookies: (name, session) => [
+      { ...cookie('sessionid', session, '.threads.com'), httpOnly: true },
+      cookie('ds_user_id', accountId(name), '.threads.com'),
+    ],
   });
   const threads: ThreadsDouble = { ...feed, site: (request) => serve(threads, request), thinks, trouble: {} };
   return threads;
