@@ -81,6 +81,7 @@ export {
   type Answered,
   assertNoRest,
   confirmAccount,
+  confirmedAccountOf,
   type Gate,
   isSiteLimit,
   LEFT_TO_USER,

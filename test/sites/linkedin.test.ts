@@ -217,6 +217,7 @@ test.each([
 
 test.each<[string, Parameters<typeof site.isPerson>[0], boolean]>([
   ['Ada', { name: 'Ada Lovelace, MBA' }, false],
+  ['Ada Lovelace', { name: 'Ada Lovelace, MBA' }, true],
   ['Lovelace Ada', { name: 'Ada Lovelace', id: 'ada-l' }, true],
   ['https://linkedin.com/in/Ada-L', { name: 'Ada', id: 'ada-l' }, true],
   ['ada-l', { name: 'Countess of Lovelace' }, false],

@@ -12,9 +12,9 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
   return name ? { name, ...(id && { id }) } : undefined;
 }
 
-/** Whether this is the name or the slug of the account. */
+/** Whether this is the name or the slug of the account. Titles, such as "MBA", stand behind a comma. */
 export const isPerson = ({ name, id }: SiteAccount, known: string): boolean =>
-  plainSlug(known) === id || isSameName(name, known);
+  plainSlug(known) === id || isSameName(name, known) || isSameName(name.split(',')[0], known);
 
 /** A name or a slug in a form that can be compared. Slugs in addresses are URL-encoded. */
 function simple(name: string): string {
