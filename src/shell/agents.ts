@@ -2,7 +2,7 @@
 // this session.
 
 import { linkedSince } from '../generation/generation.ts';
-import { type Agent, type Handlers, messageOf, todayKey } from '../shared/shared.ts';
+import { type Agent, COPY_MARK, type Handlers, messageOf, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Automation, LiveAgents } from './automation.ts';
 
@@ -42,7 +42,7 @@ export function agentRequests(
       const copy: Agent = {
         ...original,
         id: `agent-${stamp}`,
-        personaName: `${original.personaName || 'Agent'} (copy)`,
+        personaName: `${original.personaName || 'Agent'}${COPY_MARK}`,
         approvalMode: 'manual',
         schedulerOn: false,
         nextRunAt: null,

@@ -699,8 +699,9 @@ describe('the voice', () => {
       generatedPersona: 'Warm.',
       threadsHandle: 'ada',
     };
-    const give = async (answers: Answers) => {
-      await toPersona(answers, { ...copy, platform: 'threads-post', topics: ['bread', 'rolls', 'cakes'] });
+    const topics = ['bread', 'rolls', 'cakes'];
+    const give = async (answers: Answers, agent = copy) => {
+      await toPersona(answers, { ...agent, platform: 'threads-post', topics });
       await page.page.type('#ob-name', 'Eve');
       await page.page.type('#ob-bio', 'Climbs');
       await page.click('#next-2');
@@ -712,6 +713,9 @@ describe('the voice', () => {
     expect(await give({})).toEqual(voice.topics);
     await page.close();
     expect(await give({ generatePersona: () => Promise.reject(new Error('no')) })).not.toContain('bread');
+    await page.close();
+    // The user's only agent, with a better name and description.
+    expect(await give({}, { ...copy, personaName: 'Ada' })).toEqual(topics);
   });
 
   test('can be replaced, and the agent then forgets what it learned with the old one', async () => {

@@ -1,7 +1,7 @@
 // The agent's name and description, and the voice that is generated from them.
 
 import { html, nothing } from 'lit-html';
-import { accountFacts, messageOf, platformFacts, textIn } from '../../shared/shared.ts';
+import { accountFacts, COPY_MARK, messageOf, platformFacts, textIn } from '../../shared/shared.ts';
 import { alertDialog, icon } from '../kit/kit.ts';
 import { textsOf } from './answers.ts';
 import { change, editor, hasNewVoice } from './editor.ts';
@@ -17,6 +17,8 @@ let draw = () => {};
 /** The description from which the voice was generated. */
 let source: string | undefined;
 const description = () => JSON.stringify([editor.agent.personaBio, editor.agent.productDesc].map(textIn));
+/** The agent's name when this step was first shown. */
+let nameBefore: string | undefined;
 
 export const isVoiceAwaited = () => running !== undefined;
 
@@ -31,6 +33,7 @@ export function personaStep(redraw: () => void): Step {
     next: { label, canPress: () => running !== 'first', press },
     enter() {
       source ??= description();
+      nameBefore ??= textIn(editor.agent.personaName);
     },
   };
 }
@@ -45,13 +48,14 @@ const hasVoice = () => isAttempted || (editor.voiceBefore !== '' && hasSuggestio
 const hasOwnVoice = () => hasVoice() && source === description();
 
 /**
- * A finished agent has got another name or account, like a copy that is made for another business. An agent that
- * looks for people chooses its keywords on the next step.
+ * A finished agent has got another account, or a copy its own name, as when it is made for another business. An
+ * agent that looks for people chooses its keywords on the next step.
  */
 function isForSomebodyElse(): boolean {
   const { agent, touched } = editor;
   if (!agent.onboardingComplete || platformFacts(agent.platform)?.purpose === 'message') return false;
-  return touched.has('personaName') || touched.has(accountFacts(agent.platform)?.setting ?? '');
+  const isCopy = nameBefore?.endsWith(COPY_MARK.trim()) && touched.has('personaName');
+  return isCopy || touched.has(accountFacts(agent.platform)?.setting ?? '');
 }
 
 function label(): string {
@@ -73,8 +77,12 @@ let problem = '';
 async function generate(): Promise<void> {
   running = 'first';
   draw();
-  // They were suggested for the other one together with the voice. Empty lists get new suggestions.
-  if (isForSomebodyElse()) change({ topics: [], keywords: [] });
+  if (isForSomebodyElse()) {
+    // They were suggested for the other one together with the voice. Empty lists get new suggestions.
+    change({ topics: [], keywords: [] });
+    // It would write to people in the other one's name.
+    if (editor.agent.linkedRedditDmAgentId) change({ linkedRedditDmAgentId: '' });
+  }
   try {
     // If the agent was already finished, it keeps its topics and keywords.
     await workOutVoice({ again: editor.agent.onboardingComplete === true });

@@ -3,6 +3,9 @@
 import { ask } from './question.ts';
 import { notInRunConfig, persona, type SettingFacts, text } from './setting.ts';
 
+/** Ends the name of a copied agent until the user gives it another one. */
+export const COPY_MARK = ' (copy)';
+
 /**
  * Settings for who is speaking, with the agent's own account on the site. Runs get name and bio separately.
  */

@@ -19,6 +19,7 @@ import { threadsPost, threadsPostSkill, threadsReply, threadsReplySkill } from '
 import { xFeed, xPost, xPostSkill, xReply, xReplySkill } from './x.ts';
 import { xDm, xDmSkill } from './x-dm.ts';
 
+export { COPY_MARK } from './identity.ts';
 export { NEW_AGENT } from './not-asked.ts';
 export { hasTargeting, ownNotes } from './outreach.ts';
 export type { AskingStep, Card, Paragraph, Question, Skill, StepTexts } from './question.ts';
