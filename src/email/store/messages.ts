@@ -160,13 +160,13 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
 
     /**
      * Whether the model may see an earlier e-mail while it writes for a campaign. It must have been written for the
-     * same business, in a campaign that still exists, and to somebody who has not opted out. `key` is the id of the
-     * e-mail or the address of its reader; anything else says nothing about them.
+     * same business, whose name may have changed, in a campaign that still exists, and to somebody who has not opted
+     * out. `key` is the id of the e-mail or the address of its reader; anything else says nothing about them.
      */
     mayQuote({ contextSnapshot }: Pick<EmailCampaign, 'contextSnapshot'>, key: string): boolean {
-      const business = contextSnapshot?.businessName ?? '';
+      const { businessName: business = '', productUrl: site = '' } = contextSnapshot ?? {};
       const isKnown = key.includes('@') || getDb().get('SELECT 1 FROM messages WHERE id = ?', key);
-      return !isKnown || getDb().get(QUOTABLE, { key, business }) !== undefined;
+      return !isKnown || getDb().get(QUOTABLE, { key, business, site }) !== undefined;
     },
 
     /** Returns the new message's id. Throws if another draft of the same step to the same person exists. */
@@ -323,7 +323,8 @@ const QUOTABLE = `
   SELECT 1 FROM messages m JOIN campaigns c ON c.id = m.campaign_id JOIN prospects p ON p.id = m.prospect_id
   WHERE (m.id = :key OR m.prospect_id IN (SELECT id FROM prospects WHERE email = :key))
     AND c.deleted_at IS NULL AND ${WANTS_MAIL}
-    AND coalesce(json_extract(c.context_snapshot_json, '$.businessName'), :business) = :business
+    AND (coalesce(json_extract(c.context_snapshot_json, '$.businessName'), :business) = :business
+      OR nullif(json_extract(c.context_snapshot_json, '$.productUrl'), '') = :site)
   LIMIT 1`;
 
 const INSERT = `

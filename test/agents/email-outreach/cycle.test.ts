@@ -286,14 +286,19 @@ it("knows the openings of its latest e-mails, and the user's instructions for th
 it('shows the model no e-mails of other businesses, of deleted campaigns, or to people who have opted out', async () => {
   const agent = agentWith({ 'one-practice.org': 'cleo@one-practice.org' });
   const { emails, agent: profile } = agent;
-  const campaign = (personaName = profile.personaName) => {
-    const contextSnapshot = agentContextSnapshot({ ...profile, personaName });
+  const campaign = (more: object = {}) => {
+    const contextSnapshot = agentContextSnapshot({ ...profile, productUrl: 'https://own.example', ...more });
     return emails.createCampaign({ agentId: 'a', name: 'C', contextSnapshot });
   };
   const own = campaign();
-  const feedback = ['own', 'gym', 'deleted', 'opted-out'].map((name) => {
-    const campaignId =
-      name === 'own' || name === 'opted-out' ? own : campaign(name === 'gym' ? 'Gym' : undefined);
+  const campaigns: Record<string, string> = {
+    own,
+    'opted-out': own,
+    renamed: campaign({ personaName: 'Former name' }),
+    gym: campaign({ personaName: 'Gym', productUrl: 'https://gym.example' }),
+    deleted: campaign(),
+  };
+  const feedback = Object.entries(campaigns).map(([name, campaignId]) => {
     const email = `${name}@a.example`;
     const prospectId = emails.upsertProspect({ email });
     const bodyText = `Hi there,\n\nOpening for ${name}.\n\nQuestion?`;
@@ -313,7 +318,11 @@ it('shows the model no e-mails of other businesses, of deleted campaigns, or to 
   });
   await agent.run({ campaignId: own });
   const [prompt] = agent.prompts('write');
-  expect(prompt.match(/(Opening for|Voice of) [\w-]+/g)).toEqual(['Opening for own', 'Voice of own']);
+  expect(prompt.match(/(Opening for|Voice of) [\w-]+/g)?.sort()).toEqual([
+    'Opening for own',
+    'Voice of own',
+    'Voice of renamed',
+  ]);
 });
 
 it('does not take a quotation for an unfilled placeholder, and knows which e-mail to replace', async () => {
