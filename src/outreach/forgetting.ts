@@ -33,6 +33,12 @@ const STEPS = [
      relationship_snapshot = NULL WHERE agent_id = :agentId`,
   'DELETE FROM linkedin_candidates WHERE agent_id = :agentId',
   'DELETE FROM thread_sources WHERE agent_id = :agentId',
+  // What was read about people whom no other agent knows. The key of such an entry ends with their handle.
+  `DELETE FROM research_cache
+   WHERE EXISTS (SELECT 1 FROM evaluated WHERE agent_id = :agentId)
+     AND substr(cache_key, instr(cache_key, ':') + 1) NOT IN (
+       SELECT handle FROM messages WHERE agent_id <> :agentId
+       UNION SELECT handle FROM evaluated WHERE agent_id <> :agentId)`,
   'DELETE FROM evaluated WHERE agent_id = :agentId',
   // The other agents of the account compare their texts with these.
   `UPDATE account_book SET text = NULL WHERE agent_id = :agentId AND NOT EXISTS (

@@ -115,13 +115,15 @@ test('of a deleted agent, only whom it wrote to is known', () => {
     const person = { platform, handle: `friend-of-${agentId}` };
     setStatus(insertDraft({ ...person, agentId, draft: `SECRET message of ${agentId}` }), 'sent');
     upsertProspect({ ...person, profile: { bio: `SECRET bio for ${agentId}` } });
+    outreach.markEvaluated(agentId, person.handle, 'drafted');
+    outreach.cacheSet(`profile:${person.handle}`, `SECRET profile for ${agentId}`);
   }
   outreach.forgetAgent('a', ['b']);
   expect(outreach.findCrossAgentContact('friend-of-a', 'b')).toMatchObject({ agent_id: 'a', status: 'sent' });
   outreach.close();
   const left = readFileSync(join(folder, 'outreach.db'), 'latin1');
   expect(new Set(left.match(/SECRET \w+ \w+ \w/g))).toEqual(
-    new Set(['SECRET message of b', 'SECRET bio for b']),
+    new Set(['SECRET message of b', 'SECRET bio for b', 'SECRET profile for b']),
   );
 });
 

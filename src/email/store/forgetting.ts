@@ -23,7 +23,21 @@ export function forgetCampaign(db: Database, campaignId: string): Forgotten {
   db.run(FORGET_ADDRESSES, { ...values, ids: idsOf(unreached) });
   db.run(FORGET_TEXTS, { ...values, ids: JSON.stringify(messageIds) });
   db.run(FORGET_CAMPAIGN, values);
+  forgetResearch(db);
   return { addresses, messageIds };
+}
+
+/**
+ * Removes what was read about businesses that no campaign knows any more. The key of such an entry names its
+ * business.
+ */
+function forgetResearch(db: Database): void {
+  const known = new Set(db.all<{ name: string }>(KNOWN_BUSINESSES).map(({ name }) => name.toLowerCase()));
+  const isKept = (key: string) =>
+    key.startsWith('enrich-trouble:') || key.split(':').some((part) => known.has(part.toLowerCase()));
+  const keys = db.all<{ key: string }>('SELECT cache_key AS key FROM research_cache').map(({ key }) => key);
+  const gone = JSON.stringify(keys.filter((key) => !isKept(key)));
+  db.run('DELETE FROM research_cache WHERE cache_key IN (SELECT value FROM json_each(?))', gone);
 }
 
 /**
@@ -62,6 +76,10 @@ const IN_DOUBT = `SELECT message_id FROM email_reply_protection WHERE kind = 'he
 const MESSAGES = `
   SELECT id FROM messages WHERE campaign_id = :campaignId AND status <> 'sending' AND id NOT IN (${IN_DOUBT})`;
 
+const IN_CAMPAIGNS = `
+      SELECT prospect_id FROM campaign_prospects WHERE campaign_id IN (SELECT id FROM campaigns WHERE deleted_at IS NULL)
+      UNION SELECT prospect_id FROM messages WHERE campaign_id IN (SELECT id FROM campaigns WHERE deleted_at IS NULL)`;
+
 /** Those whom no other campaign knows. */
 const PEOPLE = `
   SELECT p.id, p.email, EXISTS (
@@ -72,9 +90,14 @@ const PEOPLE = `
       SELECT prospect_id FROM campaign_prospects WHERE campaign_id = :campaignId
       UNION SELECT prospect_id FROM messages WHERE campaign_id = :campaignId)
     AND p.id NOT IN (
-      SELECT prospect_id FROM campaign_prospects WHERE campaign_id IN (SELECT id FROM campaigns WHERE deleted_at IS NULL)
-      UNION SELECT prospect_id FROM messages WHERE campaign_id IN (SELECT id FROM campaigns WHERE deleted_at IS NULL)
+      ${IN_CAMPAIGNS}
       UNION SELECT prospect_id FROM messages WHERE status = 'sending' OR id IN (${IN_DOUBT}))`;
+
+const KNOWN_BUSINESSES = `
+  WITH known AS (
+    SELECT domain, company FROM prospects WHERE id IN (${IN_CAMPAIGNS})
+    UNION SELECT domain, company FROM list_rows WHERE deleted_at IS NULL)
+  SELECT domain AS name FROM known WHERE domain <> '' UNION SELECT company FROM known WHERE company <> ''`;
 
 const FORGET_PEOPLE = `
   UPDATE prospects SET name = NULL, role = NULL, company = NULL, phone = NULL, location = NULL, source = NULL,

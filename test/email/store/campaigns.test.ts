@@ -92,8 +92,12 @@ test('of a deleted campaign, mailbox and list, the file keeps only whom nobody m
     prospectId: store.upsertProspect({ email: 'shared@a.example', name: 'Cy' }),
   });
   draft('shared@a.example');
+  store.upsertProspect({ email: 'shared@a.example', domain: 'a.example' });
+  store.cacheSet('words:a.example', 'Pots');
+  for (const key of ['words:b.example', 'person::SECRET-bo']) store.cacheSet(key, 'SECRET site');
 
   store.deleteCampaign(campaignId);
+  expect(store.cacheGet('words:a.example', 1)).toBe('Pots');
   store.deleteAccount(mailbox);
   expect(store.anyAgentEmailed('reached@a.example')).not.toBeNull();
   expect(store.listQueue('a')).toMatchObject([{ to: { email: 'shared@a.example', name: 'Bo' } }]);
