@@ -27,7 +27,10 @@ export function createRefusedLogins() {
   };
   return {
     record(mailboxId: string, login: string, reason: string): void {
-      const count = (find(mailboxId, login)?.count ?? 0) + 1;
+      const known = find(mailboxId, login);
+      // The user has tried it in between.
+      if (known && known.until > Date.now()) return;
+      const count = (known?.count ?? 0) + 1;
       const { ms, again } = RESTS[count - 1] ?? NEVER;
       refusals.set(mailboxId, { login, reason, count, until: Date.now() + ms, again });
     },

@@ -11,7 +11,8 @@ test('a refused login is tried after an hour and after a day, and then only once
     at(start + hours * HOUR);
     if (logins.restOf('m', 'old')) continue;
     tries.push(hours);
-    logins.record('m', 'old', 'Login failed.');
+    // The user tries it, too.
+    for (let tries = 0; tries < 3; tries++) logins.record('m', 'old', 'Login failed.');
   }
   expect(tries).toEqual([0, 1, 25]);
   expect([logins.reasonFor('m', 'old'), logins.reasonFor('m', 'new')]).toEqual(['Login failed.', undefined]);
