@@ -57,13 +57,16 @@ function isAttribution(line: string): boolean {
 }
 
 /**
- * Matches "Von: …", "Gesendet: …", "An: …": header names in any language that include an address and a date.
+ * Matches "Von: …", "Gesendet: …", "An: …": header names in any language that include an address and a date. Outlook
+ * leaves out the addresses of people whom it knows, but not the time and the subject.
  */
 function isHeaderBlock(lines: string[], at: number): boolean {
-  if (!isHeader(lines[at])) return false;
-  const block = lines.slice(at, at + 3);
-  const text = block.join('\n');
-  return block.length === 3 && block.every(isHeader) && text.includes('@') && hasYear(text);
+  const isBlock = (length: number, sign: RegExp) => {
+    const block = lines.slice(at, at + length);
+    const text = block.join('\n');
+    return block.length === length && block.every(isHeader) && sign.test(text) && hasYear(text);
+  };
+  return isBlock(3, /@/) || isBlock(4, /\d:\d\d/);
 }
 
 const isHeader = (line: string) => /^\s*\*?\p{L}[^:：@\d]{0,24}[:：]\*?\s*\S/u.test(line);

@@ -170,6 +170,11 @@ test.each<[string, string]>([
   ['none', 'Could you remove my address from the mockup and send it again?'],
   ['none', 'Ich habe keine E-Mail mehr bekommen, können Sie das Angebot nochmal schicken?'],
   ['none', 'Ik heb geen mail meer gekregen, kunt u de offerte nog eens sturen?'],
+  // Outlook leaves out the addresses of people whom it knows.
+  [
+    'none',
+    'Ja gerne!\n\nVon: Ada Müller\nGesendet: Dienstag, 5. Januar 2027 10:00\nAn: Bo Weber\nBetreff: Räder\n\nAntworten Sie "Abmelden", dann schreibe ich nicht mehr.',
+  ],
   [
     'none',
     'On Tue, 2 Mar 2027, Ada <ada@shop.example> wrote:\n> just reply "unsubscribe"\n\nWhat would 200 cost?',
