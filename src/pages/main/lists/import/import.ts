@@ -94,7 +94,7 @@ export function openListImport(): void {
     const error = missingColumns(list);
     if (error) return change({ error });
     const question = unclearText(list);
-    if (question && !(await confirmDialog(question, { yes: 'No', no: 'Back' }))) return;
+    if (question && !(await confirmDialog(question, { yes: 'No', no: 'Back', careful: true }))) return;
     change({ isBusy: true });
     const answer = await answerTo(tarvo.emailCsvValidate(chosen()));
     change({ isBusy: false });
