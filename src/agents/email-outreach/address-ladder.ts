@@ -96,7 +96,7 @@ export async function firstVerified(
   return null;
 }
 
-const isGuess = ({ method }: EmailCandidate) => method === 'pattern' || method === 'pattern-name';
+export const isGuess = ({ method }: EmailCandidate) => method === 'pattern' || method === 'pattern-name';
 
 /** Sources may give a user name in place of a real name. That is no name to greet somebody with. */
 const namedPerson = ({ name, title }: ProspectCandidate): Person | null =>

@@ -589,6 +589,18 @@ test('a list waits while there is no network, and then finds the addresses that 
   expect(found).toEqual(['mila@acme.example', 'anna@twins.example']);
 });
 
+test('no address is guessed because the network came back only after the site was asked', async () => {
+  const row = { company: 'Acme', contactName: 'Anna Weber', domain: 'acme.example' };
+  const { ask, scope, rest, services, emails } = workspace([row], { listType: 'company' });
+  const { httpsGetText = () => Promise.reject() } = services;
+  let left = 2;
+  services.httpsGetText = (url: string) =>
+    left-- > 0 ? Promise.reject(new Error('getaddrinfo EAI_AGAIN')) : httpsGetText(url);
+  await ask('email-list-process', scope);
+  await rest();
+  expect(emails.listRowsPage(scope.campaignId).rows).toMatchObject([{ foundEmail: 'mila@acme.example' }]);
+});
+
 test('a list waits as well when the network is lost while the model is asked', async () => {
   const { ask, scope, rest, outcomes, services, answers } = workspace(people(3));
   const good = answers.score;

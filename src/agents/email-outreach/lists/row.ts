@@ -5,7 +5,14 @@ import type { ListRowResult, StoredListRow } from '../../../email/email.ts';
 import { hasSecurityThreat } from '../../../generation/generation.ts';
 import { say } from '../../common/common.ts';
 import { recordFailure } from '../../prospecting/prospecting.ts';
-import { emailChoiceLine, findPerson, learnAbout, type Person, readerOf } from '../address-ladder.ts';
+import {
+  emailChoiceLine,
+  findPerson,
+  isGuess,
+  learnAbout,
+  type Person,
+  readerOf,
+} from '../address-ladder.ts';
 import { hasMx, type VerifiedEmail } from '../addresses.ts';
 import type { ProspectCandidate } from '../candidate.ts';
 import { dossierText, ownWords } from '../dossier.ts';
@@ -74,16 +81,23 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   let isCertain = true;
   /** Why the user's paid service for finding addresses could not be asked. */
   let finderTrouble = '';
-  const context = researchContext(work, (why) => {
-    isCertain = row.attempts > 0;
-    finderTrouble ||= why ?? '';
-  });
+  const newContext = () =>
+    researchContext(work, (why) => {
+      isCertain = row.attempts > 0;
+      finderTrouble ||= why ?? '';
+    });
+  let context = newContext();
   const candidate = candidateOf(row, domain);
   let contacts = NO_CONTACTS;
   let words = '';
   if (domain) {
     say(work, `Reading ${domain}...`);
     contacts = await findContacts(domain, context, { again: row.attempts > 0 });
+    if (contacts.missedOn && !contacts.isOffline && contacts.emails.every(isGuess)) {
+      // The network may have come back just now. Before an address is guessed, the site is asked once more.
+      context = newContext();
+      contacts = await findContacts(domain, context, { again: true });
+    }
     words = await ownWords(domain, context);
     if (contacts.isOffline) throw new NoNetwork();
     contacts = withAddressesIn(words, contacts);
