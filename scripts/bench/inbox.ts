@@ -48,7 +48,8 @@ export async function bench(): Promise<Measurement[]> {
     });
 
     const reader = createImapReader({ decryptSecret: ({ secret_enc }) => String(secret_enc) });
-    const monitor = createMonitor({ store: db, readers: { password: reader, google: reader } });
+    const readers = { password: reader, google: reader };
+    const monitor = createMonitor({ store: db, readers, hasNetwork: async () => true });
     const login = { user: SHOP, pass: mail.password };
     const bare = async <T>(work: (client: ImapFlow) => Promise<T>): Promise<T> => {
       const client = new ImapFlow({

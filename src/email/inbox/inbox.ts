@@ -23,7 +23,11 @@ const MAX_FOLDERS = 100;
 export function createInbox(host: Host, { db, secrets, ...others }: InboxServices) {
   const gmail = createGmail({ store: db, secrets, ...others });
   const imap = createImapReader(secrets);
-  const monitor = createMonitor({ store: db, readers: { google: gmail, password: imap } });
+  const monitor = createMonitor({
+    store: db,
+    readers: { google: gmail, password: imap },
+    hasNetwork: host.hasNetwork,
+  });
   const google = createGoogleAccounts({ db, secrets, gmail, monitor });
   const handlers: Handlers = inboxRequests(host, { db, secrets, monitor, gmail, imap, google });
   const onAnswers = leaveAlone(db, others);

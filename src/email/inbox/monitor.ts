@@ -22,6 +22,7 @@ export interface MonitorServices {
   store: EmailStore;
   /** One reader for each way to log in. */
   readers: Record<StoredEmailAccount['auth_type'], InboxReader>;
+  hasNetwork(): Promise<boolean>;
 }
 
 interface SyncFailure {
@@ -44,7 +45,7 @@ const CLOCKS_DIFFER = 7 * DAY;
 
 export type Monitor = ReturnType<typeof createMonitor>;
 
-export function createMonitor({ store, readers }: MonitorServices) {
+export function createMonitor({ store, readers, hasNetwork }: MonitorServices) {
   const jobs = new Map<string, Job>();
   /** Increases whenever a sync is cancelled. A sync that began before must not store anything any more. */
   const revisions = new Map<string, number>();
@@ -129,13 +130,19 @@ export function createMonitor({ store, readers }: MonitorServices) {
     } catch (failure) {
       const { reconnect, code, serverResponseCode } = failure as SyncFailure;
       const hasWrongPassword = isLoginRefused(failure as SyncFailure);
-      const error = reconnect ? RECONNECT : hasWrongPassword ? REFUSED : SYNC_FAILED[account.auth_type];
+      const [inbox_status, error] = reconnect
+        ? (['reconnect', RECONNECT] as const)
+        : hasWrongPassword
+          ? (['error', REFUSED] as const)
+          : (await hasNetwork())
+            ? (['error', SYNC_FAILED[account.auth_type]] as const)
+            : (['syncing', OFFLINE] as const);
       if (reconnect || hasWrongPassword) logins.record(id, inboxLoginOf(account), error);
       tryOrLog('inbox', () => {
         if (!isWanted()) return;
         // Only the error's code is logged: the server's text may repeat the password.
         logFailure('inbox', serverResponseCode ?? code ?? 'the sync failed');
-        store.updateInboxAccount(id, { inbox_status: reconnect ? 'reconnect' : 'error', inbox_error: error });
+        store.updateInboxAccount(id, { inbox_status, inbox_error: error });
       });
       return { ok: false, error };
     }
@@ -260,6 +267,8 @@ const inboxLoginOf = (account: StoredEmailAccount): string =>
   ]);
 
 const REFUSED = 'The password was refused. Enter the present one, and this inbox is read again.';
+
+const OFFLINE = 'There is no internet connection. This inbox is read when it is back.';
 
 const SYNC_FAILED: Record<StoredEmailAccount['auth_type'], string> = {
   google: 'Google inbox sync failed. Reconnect or check again.',

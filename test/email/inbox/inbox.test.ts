@@ -194,12 +194,15 @@ test('a check of the inbox is valid for two minutes', async () => {
   expect(inbox.checkSend(message, accountId)).toMatchObject({ error: CHECKING });
 });
 
-test('an inbox that cannot be read stops its e-mails, and says why', async () => {
-  const { accountId, followUp, mayLeave, db } = shop();
-  const text = 'Inbox sync failed. Check the IMAP host, credentials, folder selection, and network.';
+test.each([
+  [true, 'error', 'Inbox sync failed. Check the IMAP host, credentials, folder selection, and network.'],
+  [false, 'syncing', 'There is no internet connection. This inbox is read when it is back.'],
+])('an inbox that cannot be read stops its e-mails, and says why (network: %s)', async (is, status, text) => {
+  const { accountId, followUp, mayLeave, db, hasNetwork } = shop();
+  hasNetwork.mockResolvedValue(is);
   db.getDb().run('UPDATE email_accounts SET imap_port = 1');
   expect(await mayLeave(followUp)).toBe(text);
-  expect(db.getAccount(accountId)).toMatchObject({ inbox_status: 'error', inbox_error: text });
+  expect(db.getAccount(accountId)).toMatchObject({ inbox_status: status, inbox_error: text });
 });
 
 test('a refused password is tried again after a change, or when the user asks', async () => {

@@ -35,6 +35,7 @@ export function inboxOf({ mail, google }: { mail?: MailServer; google?: GoogleDo
   return {
     db,
     inbox,
+    hasNetwork: vi.mocked(host.hasNetwork),
     emit,
     neverOnLinkedin,
     campaign: campaignIn(db),
