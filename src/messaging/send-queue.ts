@@ -222,15 +222,19 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     log('info', `Sending your DM to ${who}...`, agentId);
     tryOrLog('a message on file', () => outreach.setLastError(messageId));
     host.showAgentBrowser(agentId, who, { askedAt: item.isForProgram ? undefined : item.askedAt });
-    const outcome = await delivery.deliver(letter, { requireApproval, browser, work }).catch((error) => {
-      if (queue.isStopped()) tell({ agentId, messageId, handle, phase: 'failed' });
-      else if (error.code === 'on-hold' && isOpen(item)) waitForUser(item);
-      else if (['on-hold', 'stopped'].includes(error.code)) hold(item, letter, error);
-      else {
-        recordIfSiteLimit(work, error);
-        recordFailure(letter, error);
-      }
-    });
+    const outcome = await delivery
+      .deliver(letter, { requireApproval, browser, work })
+      .catch(async (error) => {
+        if (queue.isStopped()) tell({ agentId, messageId, handle, phase: 'failed' });
+        else if (error.code === 'on-hold' && isOpen(item)) waitForUser(item);
+        else if (['on-hold', 'stopped'].includes(error.code)) hold(item, letter, error);
+        else {
+          recordIfSiteLimit(work, error);
+          const mayBeOffline = isOfAMoment(error) || error.code === LOGIN_REQUIRED;
+          if (mayBeOffline && !(await host.hasNetwork())) waitForNetwork(letter);
+          else recordFailure(letter, error);
+        }
+      });
     if (outcome) record(letter, outcome);
     return letter.messenger.pauseAfter(letter.message);
   }
@@ -369,12 +373,21 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     }
   }
 
+  /** Without a network, a failure says nothing about the message, the site or the login. */
+  function waitForNetwork(letter: Letter): void {
+    putOff(letter, OFFLINE, (messageId) => outreach.sendLater(messageId, Date.now() + FIRST_REST));
+  }
+
   /** Plans another attempt. False after several attempts. */
-  function putOff({ agent, message, messenger }: Letter, error: string): boolean {
+  function putOff(
+    { agent, message, messenger }: Letter,
+    error: string,
+    plan = (messageId: number) => outreach.tryAgain(messageId, FIRST_REST, MAX_TRIES),
+  ): boolean {
     const { id: messageId } = message;
     const isTriedAgain = tryOrLog('messages on file', () => {
       outreach.setLastError(messageId, error);
-      return outreach.tryAgain(messageId, FIRST_REST, MAX_TRIES);
+      return plan(messageId);
     });
     if (!isTriedAgain) return false;
     tell({ agentId: agent.id, messageId, phase: 'queued' });
@@ -461,6 +474,7 @@ const MAX_TRIES = 4;
 const isOfAMoment = (failure: unknown) =>
   !(failure instanceof RateLimitError) && (failure as { code?: string } | undefined)?.code === undefined;
 
+const OFFLINE = 'There is no internet connection.';
 const OTHER_ACCOUNT = 'other-account';
 
 /** Errors that affect all messages of the account. */

@@ -68,6 +68,11 @@ export function createSendRequests({ getDb }: Connection) {
      */
     tryAgain: (messageId: number, firstRest: Ms, maxTries: number): boolean =>
       getDb().run(TRY_AGAIN, Date.now(), firstRest, messageId, maxTries).changes > 0,
+
+    /** Plans another attempt, and does not count this one. */
+    sendLater: (messageId: number, at: Ms): boolean =>
+      getDb().run('UPDATE wanted_messages SET not_before = ? WHERE message_id = ?', at, messageId).changes >
+      0,
   };
 }
 

@@ -464,6 +464,25 @@ test('a page that did not load is tried again automatically, but not forever', a
   });
 });
 
+test('without a network, messages wait as long as it takes', async () => {
+  const { ask, draft, site, sent, outreach, goOn, host } = messagingOf();
+  const [mila] = draft(['mila']);
+  let now = Date.now();
+  vi.spyOn(Date, 'now').mockImplementation(() => now);
+  vi.mocked(host.hasNetwork).mockResolvedValue(false);
+  site.isLoggedIn = false; // a page that does not load looks like that
+  await ask('outreach-send-now', { agentId: 'a', messageId: mila });
+  for (let tries = 0; tries < 6; tries++) {
+    await vi.waitFor(() => expect(outreach.sendRequests()).toMatchObject([{ notBefore: now + 5 * 60_000 }]));
+    expect(outreach.getMessage(mila)?.last_error).toBe('There is no internet connection.');
+    await vi.waitFor(() => expect(sent('outreach-send-progress').at(-1)).toMatchObject({ phase: 'queued' }));
+    now += 5 * 60_000;
+    site.isLoggedIn = tries === 5;
+    goOn();
+  }
+  await vi.waitFor(() => expect(site.received).toEqual(['mila: Hello mila.']));
+});
+
 test('after a restart the remaining messages are sent, once runs are allowed', async () => {
   const { draft, site, progress, outreach, pause, goOn, sent, tellSends } = messagingOf();
   const [mila, otto, pia] = draft(['mila', 'otto', 'pia']);
