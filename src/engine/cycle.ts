@@ -52,6 +52,8 @@ export interface CycleServices {
   handleRateLimit(agentId: string): void;
   /** The agent's task needs further runs. */
   continueLater(agentId: string, task: UnfinishedTask): void;
+  /** Agents whose last run met no network. */
+  offline: Set<string>;
   /** For testing the watchdog: makes a run hang for this many milliseconds, or for ever. */
   testHang?: string;
 }
@@ -280,7 +282,8 @@ export function createCycle(host: Host, services: CycleServices) {
   }
 
   /** What looks like a broken site, an empty one or a login page was none of these. */
-  function blameNetwork({ emit, report }: Cycle): void {
+  function blameNetwork({ agent, emit, report }: Cycle): void {
+    services.offline.add(agent.id);
     if (report.loggedOut) emit('status', 'running');
     Object.assign(report, { loggedOut: false, failure: undefined, found: null });
     Object.assign(report, { wayOut: undefined, isStrangePage: undefined, modelFailure: undefined });
@@ -291,17 +294,19 @@ export function createCycle(host: Host, services: CycleServices) {
 
   /** A failure is reported and ends the run. */
   return async (cycle: Cycle): Promise<void> => {
+    services.offline.delete(cycle.agent.id);
     try {
       await work(cycle);
     } catch (error) {
       fail(cycle, error);
     }
-    if (hasReadNothing(cycle.report) && !(await host.hasNetwork())) blameNetwork(cycle);
+    if (metNobody(cycle.report) && !(await host.hasNetwork())) blameNetwork(cycle);
   };
 }
 
-const hasReadNothing = ({ failure, loggedOut, found }: RunReport) =>
-  failure !== undefined || loggedOut || found?.scraped === 0;
+/** Whether the run met a site that showed nothing, or a model that never answered. */
+const metNobody = ({ failure, loggedOut, found, answers, modelFailure }: RunReport) =>
+  failure !== undefined || loggedOut || found?.scraped === 0 || (modelFailure !== undefined && answers === 0);
 
 const STOPPED = 'Not sent: this agent was stopped meanwhile, or asks first now.';
 

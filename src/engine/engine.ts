@@ -247,6 +247,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
   };
   const atWork = createAtWork();
   const continuations = createAlarms();
+  const offline = new Set<string>();
   const restoring = createAlarms();
   const buildAgentContext = createContextBuilder(host, options);
 
@@ -339,6 +340,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
         continueLater(host, continuations, agentId, task, () =>
           queue.enqueueAgentRun(agentId, { triggerType: 'continuation' }),
         ),
+      offline,
       pageAborts: navAbortStreak.create({
         async recycle(reason) {
           host.trackEvent('agent_browser_recycled', { reason });
@@ -352,6 +354,13 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     },
     limits,
   );
+
+  /** Makes up for runs that met no network, as for those that were missed while the computer slept. */
+  async function goOnOnline(): Promise<void> {
+    if (offline.size === 0 || isPaused() || !(await host.hasNetwork())) return;
+    automations.runLate([...offline]);
+    offline.clear();
+  }
 
   return {
     enqueueAgentRun: queue.enqueueAgentRun,
@@ -436,7 +445,11 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     },
     getCatalog: automations.getCatalog,
     validateOperations: automations.validateOperations,
-    jobs: [...automations.jobs, { name: 'rests', at: '* * * * *', run: rateLimits.followAccounts }],
+    jobs: [
+      ...automations.jobs,
+      { name: 'rests', at: '* * * * *', run: rateLimits.followAccounts },
+      { name: 'network', at: '*/5 * * * *', run: goOnOnline },
+    ],
     handlers: {
       ...automations.handlers,
       ...sessions.handlers,

@@ -117,6 +117,24 @@ test.each<[string, (work: PageWork) => unknown]>([
   expect(findAgent(store, 'a')?.wayOut).toBeUndefined();
 });
 
+test('a run that met no network is made up for once it is back, but not for agents with fixed hours', async () => {
+  const { engine: service, host, store, runs } = engine({ runCycle: fails(new Error('net::ERR_FAILED')) });
+  const automationSchedule = { type: 'recurring', frequencyMinutes: 15 } as never;
+  changeAgent(store, 'b', () => ({ automationSchedule }));
+  const goOn = service.jobs.find(({ name }) => name === 'network')?.run;
+  const ran = () => runs.map(({ agentId }) => agentId).join('');
+  vi.mocked(host.hasNetwork).mockResolvedValue(false);
+  for (const id of ['a', 'b']) service.startAgentScheduler(id);
+  for (const id of ['a', 'b', 'c']) await service.enqueueAgentRun(id);
+  await goOn?.();
+  expect(ran()).toBe('abc');
+  vi.mocked(host.hasNetwork).mockResolvedValue(true);
+  await goOn?.();
+  await vi.waitUntil(service.isIdle);
+  await goOn?.();
+  expect(ran()).toBe('abca');
+});
+
 test('what only the user can end stays on the card until a run works again', async () => {
   const reason = 'Threads wants new terms accepted.';
   let isBlocked = true;

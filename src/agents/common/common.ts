@@ -16,7 +16,7 @@ export {
 export { type Answering, answerTargets } from './answering.ts';
 export { type CommentedPost, writeComment } from './comment.ts';
 export { writeEnveloped } from './enveloped.ts';
-export { failsAgain } from './failed-pages.ts';
+export { failsAgain, isConnectionLost } from './failed-pages.ts';
 export { askForReply, type Occasion, replyInstructions } from './feed-reply.ts';
 export { feedSettings } from './feed-settings.ts';
 export {

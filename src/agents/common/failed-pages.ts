@@ -6,12 +6,16 @@ import type { Work } from '../../engine/engine.ts';
 /** Keys of the agent's state file and the post. */
 const failed = new Set<string>();
 
-/** Errors of a lost connection: no page loads then, so the post is not to blame. */
-const OFFLINE = /ERR_(INTERNET_DISCONNECTED|NETWORK_\w+|NAME_NOT_RESOLVED|PROXY_\w+)/;
+/**
+ * Whether the connection failed, and not the page. A large site does not cause that, but a train or the login page
+ * of a hotel does. So it says nothing about the post or the person.
+ */
+export const isConnectionLost = (error: unknown): boolean =>
+  /net::ERR_(INTERNET|NETWORK|NAME|ADDRESS|CONNECTION|TIMED_OUT|PROXY|TUNNEL|CERT|SSL)/.test(String(error));
 
 /** True when the page of the post has failed before. */
 export function failsAgain({ stateFile }: Pick<Work, 'stateFile'>, post: string, error: unknown): boolean {
-  if (OFFLINE.test(String(error))) return false;
+  if (isConnectionLost(error)) return false;
   const key = `${stateFile} ${post}`;
   if (failed.delete(key)) return true;
   failed.add(key);

@@ -6,7 +6,7 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { hasSecurityThreat } from '../../generation/generation.ts';
 import { DAY, messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { rest, restMinutes, say } from '../common/common.ts';
+import { isConnectionLost, rest, restMinutes, say } from '../common/common.ts';
 import {
   approach,
   judge,
@@ -26,7 +26,6 @@ import { writeTo } from './writing.ts';
 
 const PROFILE_MS = 25_000;
 const CHAT_MS = 45_000;
-const OFFLINE = /net::ERR_(INTERNET|NAME|NETWORK|CONNECTION|ADDRESS|PROXY|TUNNEL)/;
 
 interface Known extends reddit.RedditProfile {
   /** True when their chat was opened, and `dmOpen` tells whether they take messages. */
@@ -200,7 +199,7 @@ async function orUnread<T>(
   } catch (error) {
     if (error instanceof RateLimitError || error instanceof reddit.SoftLimitError) throw error;
     const message = messageOf(error);
-    if (OFFLINE.test(message) || work.page.isClosed()) {
+    if (isConnectionLost(message) || work.page.isClosed()) {
       sayUntilNextRun(work, `${message}.`);
       return 'stop';
     }

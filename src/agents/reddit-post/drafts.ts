@@ -12,7 +12,15 @@ import {
   type SubredditResearch,
 } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { bansIn, isTaken, reportBlocked, reportUnjudged, say, whySiteRests } from '../common/common.ts';
+import {
+  bansIn,
+  isConnectionLost,
+  isTaken,
+  reportBlocked,
+  reportUnjudged,
+  say,
+  whySiteRests,
+} from '../common/common.ts';
 import { normalizeProductUrl } from './links.ts';
 import { postPublisher } from './publishers.ts';
 import type { PostWork, PostWriting } from './settings.ts';
@@ -128,6 +136,7 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
   const { config, stateFile } = work;
   const wanted = Math.min(Math.max(config.redditPostDraftsPerRun || MAX_DRAFTS, 1), MAX_DRAFTS);
   const usable: SubredditResearch[] = [];
+  let lost: unknown;
   for (const place of places) {
     if (usable.length >= wanted || config.shouldStop?.()) break;
     const key = placeKey(place);
@@ -144,6 +153,7 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
         study = fresh;
       } catch (error) {
         if (error instanceof RateLimitError) throw error;
+        if (isConnectionLost(error)) lost = error;
         reportBlocked(work, `Could not research r/${place}: ${messageOf(error)}`, 'warn');
         // Reddit limits the account, and further pages would make it worse.
         if (error instanceof reddit.SoftLimitError) break;
@@ -159,6 +169,7 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
       reportBlocked(work, `Skipped r/${place}: ${missing} were not available.`, 'warn');
     }
   }
+  if (lost && usable.length === 0) throw lost;
   return usable;
 }
 

@@ -49,6 +49,8 @@ export interface Automations {
    * hour. Several missed runs count as one.
    */
   missedBySleep(agentIds: string[]): void;
+  /** Runs agents once that are on. Those with fixed hours go on at their next time. */
+  runLate(agentIds: string[]): void;
   /** Deletes the planned runs of a deleted agent. */
   forgetAgent(agentId: string): void;
   /**
@@ -125,7 +127,7 @@ export function createAutomations(
     onRunsChanged: refreshPowerBlocker,
   });
   const oneOffRuns = createOneOffRuns(host, services);
-  const { start, startAll, stop, missedBySleep, live } = clock;
+  const { start, startAll, stop, missedBySleep, runLate, live } = clock;
 
   return {
     start,
@@ -140,6 +142,7 @@ export function createAutomations(
       changeAgent(store, agentId, () => ({ pausedForEditing: true, nextRunAt }));
     },
     missedBySleep,
+    runLate,
     live,
     holdPlannedRun: oneOffRuns.hold,
     forgetAgent(agentId) {

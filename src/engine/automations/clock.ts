@@ -251,6 +251,13 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     tick,
     missedBySleep,
     makeUp,
+    runLate(agentIds: string[]): void {
+      const now = Date.now();
+      for (const id of agentIds) {
+        const agent = findAgent(store, id);
+        if (agent?.schedulerOn && !recurringRule(agent) && !rests(agent, now)) void offer(id);
+      }
+    },
     isWatched: () => jobs.size > 0,
     live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null } {
       const job = jobs.get(agentId);
