@@ -91,6 +91,18 @@ export function refuseOthers(body: Input, ...fields: string[]): void {
 
 export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === '';
 
+/**
+ * The fields that a program means. Many programs fill in the others with nothing, which would empty them. Only a
+ * change that holds nothing else is meant to empty something.
+ */
+export function meantIn<Change>(change: Change): Change {
+  if (typeof change !== 'object' || change === null || Array.isArray(change)) return change;
+  const isEmpty = (value: unknown) =>
+    Array.isArray(value) ? value.length === 0 : isMissing(typeof value === 'string' ? value.trim() : value);
+  const meant = Object.entries(change).filter(([, value]) => !isEmpty(value));
+  return meant.length > 0 ? (Object.fromEntries(meant) as Change) : change;
+}
+
 export const EMPTY_TEXT = 'An empty text is not saved.';
 
 const YEAR_2001 = Date.UTC(2001, 0);

@@ -445,7 +445,13 @@ test('a schedule is switched only by true and false', async () => {
 });
 
 test('fields that another program sends without a value change nothing', async () => {
-  const careful = { approvalMode: 'manual', redditUsername: 'ada', minFitScore: 60 } as const;
+  const careful = {
+    approvalMode: 'manual',
+    redditUsername: 'ada',
+    minFitScore: 60,
+    keywords: ['bread'],
+    mentionPhrase: 'my bakery',
+  } as const;
   const { ask, store } = await apiFor([agent('reddit-reply', careful)]);
   const edit = async (section: string, changes: object) => {
     const { editContext } = await ask('GET', '/agents/a/edit-context');
@@ -460,8 +466,13 @@ test('fields that another program sends without a value change nothing', async (
     expect(await ask('PATCH', '/agents/a', { minFitScore: nothing })).toMatchObject({
       error: 'minFitScore must be between 0 and 100',
     });
+    await ask('PATCH', '/agents/a', { replyTone: `dry${nothing}`, mentionPhrase: nothing });
+    await ask('PUT', '/agents/a/voice', { topics: ['ovens'], keywords: [] });
   }
-  expect(store.loadAgents()).toMatchObject([careful]);
+  expect(store.loadAgents()).toMatchObject([{ ...careful, topics: ['ovens'] }]);
+  // Alone, it is meant.
+  await ask('PATCH', '/agents/a', { mentionPhrase: '' });
+  expect(store.loadAgents()).toMatchObject([{ ...careful, mentionPhrase: '' }]);
 });
 
 test('an entry in the log is made when another program lets an agent publish without review', async () => {

@@ -92,7 +92,7 @@ test.each<[Partial<PendingDraft>, object, string]>([
   [{}, { status: 'approved', content: null }, 'Provide content, title, and/or flairName.'],
   [{}, { content: { text: 'Hi' } }, '"content" must be a text.'],
   [{ type: 'reply' }, { title: 'New' }, 'Only original posts have editable titles.'],
-  [{}, { content: 'New', title: '  ' }, 'Title cannot be empty.'],
+  [{}, { title: '  ' }, 'Title cannot be empty.'],
   [{}, { title: 'x'.repeat(301) }, 'Reddit titles cannot exceed 300 characters.'],
   [{ type: 'reply' }, { flairName: 'Show' }, 'Only Reddit original posts have editable flair.'],
   [

@@ -153,6 +153,10 @@ test('a single draft can be edited, get another address, be planned and be skipp
   for (const body of [{}, { recipientEmail: '' }, { subject: null }]) {
     expect(await ask('PATCH', '', body)).toEqual({ status: 400, ok: false, error: nothing });
   }
+  expect(await ask('PATCH', '', { bodyText: ' ' })).toMatchObject({ error: 'An empty text is not saved.' });
+  const text = db.getMessage(id)?.body_text;
+  expect(await ask('PATCH', '', { subject: 'Pans', bodyText: '' })).toMatchObject({ ok: true });
+  expect(db.getMessage(id)).toMatchObject({ subject: 'Pans', body_text: text });
   const unknown = { status: 400, error: expect.stringContaining('Unknown: body.') };
   expect(await ask('PATCH', '', { subject: 'Kilns', body: 'New' })).toMatchObject(unknown);
   expect(await ask('POST', '/schedule', { whenMs: 9e12, body: 'New' })).toMatchObject(unknown);

@@ -18,6 +18,7 @@ import {
   type Input,
   isMissing,
   type ManagementServices,
+  meantIn,
   plainIn,
   type RouteAnswer,
   refuseOthers,
@@ -132,7 +133,7 @@ export function createEdits(
       const { patch, expectedRevision } = 'patch' in body ? body : { patch: body };
       const checked = checkRevision(agentId, expectedRevision);
       if (!checked.ok) return checked;
-      const validated = validateAgentPatch(patch, checked.agent);
+      const validated = validateAgentPatch(meantIn(patch), checked.agent);
       return validated.ok ? save(checked.agent, { patch: validated.patch, expectedRevision }) : validated;
     },
 
@@ -143,7 +144,7 @@ export function createEdits(
       const { agent } = checked;
       let edit: SemanticEdit;
       try {
-        edit = mapSemanticChanges(section, agent, changes);
+        edit = mapSemanticChanges(section, agent, meantIn(changes));
       } catch (error) {
         return { ok: false, error: messageOf(error) };
       }
@@ -159,8 +160,9 @@ export function createEdits(
       const checked = checkRevision(agentId, body.expectedRevision);
       if (!checked.ok) return checked;
       const { agent } = checked;
-      const topics = wordsIn(body.topics);
-      const keywords = wordsIn(body.keywords);
+      const words = meantIn({ topics: body.topics, keywords: body.keywords });
+      const topics = wordsIn(words.topics);
+      const keywords = wordsIn(words.keywords);
       if (!topics && !keywords)
         return { ok: false, error: 'Provide topics and/or keywords as string arrays' };
       refuseOthers(body, 'topics', 'keywords', 'expectedRevision');

@@ -18,6 +18,7 @@ import {
   EMPTY_TEXT,
   isMissing,
   type ManagementServices,
+  meantIn,
   numberIn,
   type Route,
   type RouteAnswer,
@@ -169,7 +170,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     route('PATCH', `${PENDING}/:itemId`, async ({ segments: [agentId, itemId], body }) => {
       const draft = await pendingDraft(agentId, itemId);
       checkLength(agentId, body.content);
-      const patch = draftPatch(draft, body, () => getAgentOr404(store, agentId));
+      const patch = draftPatch(draft, meantIn(body), () => getAgentOr404(store, agentId));
       refuseOthers(body, 'content', 'title', 'flairName');
       if (patch.content !== undefined) recordDraftFeedback(agentId, draft, 'edited', patch.content);
       const answer = await invoke('patch-pending-item', { agentId, itemId, patch });

@@ -1,13 +1,13 @@
 // What programs can change about a draft: its text, and for a post also the title and flair.
 
 import type { Agent, PayloadOf, PendingDraft } from '../../shared/shared.ts';
-import { type Input, RouteError } from '../route.ts';
+import { EMPTY_TEXT, type Input, RouteError } from '../route.ts';
 
 type Patch = PayloadOf<'patch-pending-item'>['patch'];
 
 const LONGEST_TITLE = 300;
 
-/** Throws a message about anything invalid. `agent` is only called if the flair changes. */
+/** Throws a message about anything invalid. `agent` is only called if the answer depends on it. */
 export function draftPatch(draft: PendingDraft, input: Input, agent: () => Agent): Patch {
   const content = textIn(input, 'content');
   const title = textIn(input, 'title');
@@ -15,6 +15,8 @@ export function draftPatch(draft: PendingDraft, input: Input, agent: () => Agent
   if (content === undefined && title === undefined && flair === undefined) {
     throw refusal('Provide content, title, and/or flairName.');
   }
+  // On Reddit, a post can have a title and nothing else.
+  if (content?.trim() === '' && agent().platform !== 'reddit-post') throw refusal(EMPTY_TEXT);
   const { options, selectedOption = 0 } = draft;
   return {
     content,

@@ -4,8 +4,10 @@
 import type { Host } from '../../store/store.ts';
 import { createNext, withNext } from '../next.ts';
 import {
+  EMPTY_TEXT,
   type Input,
   type ManagementServices,
+  meantIn,
   numberIn,
   plainIn,
   type Route,
@@ -115,7 +117,11 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
 const one = ({ agentId }: Input, messageId: unknown) => ({ agentId, messageId: plainIn(messageId) });
 const several = (body: Input) => ({ agentId: body.agentId, messageIds: idList(body).map(plainIn) });
 
-const textsIn = ({ subject, bodyText }: Input) => ({
-  subject: subject ?? undefined,
-  bodyText: bodyText ?? undefined,
-});
+/** Throws if a text is to be emptied. */
+function textsIn({ subject, bodyText }: Input) {
+  const texts = meantIn({ subject: subject ?? undefined, bodyText: bodyText ?? undefined });
+  if ([texts.subject, texts.bodyText].some((text) => typeof text === 'string' && !text.trim())) {
+    throw new RouteError(400, EMPTY_TEXT);
+  }
+  return texts;
+}
