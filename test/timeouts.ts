@@ -3,9 +3,10 @@
 
 import { vi } from 'vitest';
 
-// Daily counters start again at midnight, and many tests move the clock by hours. So in the evening, the
-// tests use a time zone in which it is noon.
-if (new Date().getHours() >= 18) {
+// Daily counters start again at midnight, and many tests move the clock by hours. At night, agents answer nobody.
+// So in the evening and at night, the tests use a time zone in which it is noon.
+const now = new Date().getHours();
+if (now >= 18 || now < 8) {
   const hour = new Date().getUTCHours();
   process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`;
 }

@@ -68,6 +68,7 @@ export function dailyCapFor(
   const runs = () => ({
     runs: runsOfDay(agent, now, runsOf(store, agent.id)),
     perRun: textsPerRun(agent),
+    areAnswers: type !== 'post',
   });
   try {
     const module = moduleFor(modules, agent.platform);

@@ -15,14 +15,17 @@ interface Plan {
   planned?: number;
   /** The computer is on from this hour. */
   from?: number;
+  /** Default: true. */
+  areAnswers?: boolean;
 }
 
 /** How many texts are published in each run, if there is always something to say. */
-function textsOf(runs: number[], { limit, perRun, planned = 0, from = 0 }: Plan): string {
+function textsOf(runs: number[], plan: Plan): string {
+  const { limit, perRun, planned = 0, from = 0, areAnswers = true } = plan;
   let sent = 0;
   const texts = runs.map((now) => {
     if (now < MIDNIGHT + from * HOUR) return '-';
-    const room = Math.min(perRun, shareOfRun({ limit, perRun, planned, sent, runs }, now));
+    const room = Math.min(perRun, shareOfRun({ limit, perRun, planned, sent, runs, areAnswers }, now));
     sent += room;
     return room;
   });
@@ -50,7 +53,18 @@ test.each<[string, number[], Plan, string]>([
     { limit: 2, perRun: 1, planned: 2 },
     '000000',
   ],
-  ['all runs are needed if each writes only one text', every(2), { limit: 12, perRun: 1 }, '111111111111'],
+  [
+    'many posts need all runs, if each writes only one',
+    every(2),
+    { limit: 12, perRun: 1, areAnswers: false },
+    '111111111111',
+  ],
+  [
+    'nobody is answered at night, even if fewer texts leave',
+    every(2),
+    { limit: 10, perRun: 1 },
+    '000011111111',
+  ],
   ['the evening makes up for a late start', every(2), { limit: 9, perRun: 3, from: 16 }, '--------3330'],
   [
     'an agent that only runs at night uses its limit at night',

@@ -132,7 +132,7 @@ export const COMMENT_TONES = {
 
 /** Shown next to the daily limit, which may be higher than the agent can reach. */
 export const ONE_REPLY_A_RUN =
-  'Your agent writes one reply in each run. With a run every 2 hours, that is up to 12 a day on a computer that stays on, and fewer on one that sleeps at night.';
+  'Your agent writes one reply in each run. It answers nobody between midnight and 8 AM, so with a run every 2 hours that is up to 8 a day.';
 
 export const OWN_REPLIES: Question = {
   step: 'replies',
