@@ -18,11 +18,13 @@ interface TextEditorOptions {
   draw(): void;
   /** Called after the user has typed, and after the text was rewritten. */
   changed?(text: string): void;
+  /** Called before that if it was rewritten. */
+  improved?(text: string): void;
   /** Called with the reason why the text could not be rewritten. */
   failed?(message: string): void;
 }
 
-export function createTextEditor({ text, agent, draw, changed, failed }: TextEditorOptions) {
+export function createTextEditor({ text, agent, draw, changed, improved, failed }: TextEditorOptions) {
   let isImproving = false;
 
   const change = (now: string) => {
@@ -40,7 +42,10 @@ export function createTextEditor({ text, agent, draw, changed, failed }: TextEdi
     draw();
     const answer = await answerTo(tarvo.improvePost({ agentId, text: before }));
     isImproving = false;
-    if (answer.ok && answer.improved) return change(answer.improved);
+    if (answer.ok && answer.improved) {
+      improved?.(answer.improved);
+      return change(answer.improved);
+    }
     failed?.((!answer.ok && answer.error) || 'Could not improve. Try again.');
     draw();
   }

@@ -41,7 +41,8 @@ export function openPost(event: Post): void {
   /** Asked each time, since a new time resets the status. */
   const hasFailed = () => event.status === 'failed';
   const agent = () => state.agentsMap.get(agentId);
-  const original = event.content.trim();
+  /** The text before the user's changes. What the agent has rewritten since teaches it nothing. */
+  let original = event.content.trim();
   const about = context.topic || context.hashtag || context.author || '';
   let taught = original;
   let teach: boolean | undefined;
@@ -53,6 +54,7 @@ export function openPost(event: Post): void {
     agent,
     draw: () => modal.draw(),
     changed: () => autosave.typed(),
+    improved: (text) => (original = text.trim()),
     failed: (message) => autosave.fail(message),
   });
   const autosave = createAutosave({
@@ -101,6 +103,7 @@ export function openPost(event: Post): void {
       return autosave.fail((!answer.ok && answer.error) || 'Regeneration failed.');
     }
     const { content, title: newTitle, flairId, flairName } = answer;
+    original = content.trim();
     editor.text = content;
     title = newTitle ?? title;
     await store({ content, ...(newTitle && { title: newTitle, flairId, flairName }) });
