@@ -60,9 +60,8 @@ test('events that would overlap share a row, and a burst of events hides no late
       [3, 4],
     ],
   ]);
-  // Past events are hidden first, since they can no longer be changed.
-  const isOver = (minute: number) => minute < 3;
-  expect(toRows([0, 1, 2, 3, 4], (minute) => minute, isOver)).toEqual([
+  const isMinor = (minute: number) => minute < 3;
+  expect(toRows([0, 1, 2, 3, 4], (minute) => minute, isMinor)).toEqual([
     { minute: 0, shown: [0, 3, 4], hidden: [1, 2] },
   ]);
 });

@@ -507,6 +507,35 @@ describe('a planned text', () => {
     expect(entry).toMatchObject({ action: 'edited', original: 'Text of p', final: 'Best', teach: true });
   });
 
+  test('teaches the agent what the user writes, and not what it has written anew itself', async () => {
+    await openPost(
+      {},
+      {
+        regenBacklogItem: { ok: true, content: 'Another text' },
+        improvePost: { ok: true, improved: 'A better text' },
+      },
+    );
+    const text = (now: string) =>
+      main.page.waitForFunction(
+        (wanted) => document.querySelector<HTMLTextAreaElement>('#scheduled-text')?.value === wanted,
+        {},
+        now,
+      );
+    const leave = () => main.page.focus('#post-detail-modal [aria-label="Date and time"]');
+    await press('Regenerate');
+    await text('Another text');
+    await main.page.focus('#scheduled-text');
+    await leave();
+    await main.click('#post-detail-modal .improve');
+    await text('A better text');
+    await main.page.focus('#scheduled-text');
+    await leave();
+    await write('My text');
+    await leave();
+    const taught = await main.called('saveFeedback');
+    expect(taught.map(({ entry }) => [entry.original, entry.final])).toEqual([['A better text', 'My text']]);
+  });
+
   test('can be restored after it was deleted, also at the second attempt', async () => {
     const item = {
       id: 'p',
@@ -864,6 +893,20 @@ test('the list next to the week shows when each agent runs next, or that it is p
   await open([], { agents, answers: { getAutomationCatalog: catalogOf(agents, windows) } });
   await main.reads('.next-runs li:first-child small', 'Next: Thu 9:00 AM');
   await main.reads('.next-runs li:last-child small', 'Paused');
+});
+
+test('many e-mails at the same hour hide no post, and can be hidden themselves', async () => {
+  const profile = agent('profile', { platform: 'email-outreach', isOutreachProfile: true });
+  const context = { messageId: '7', campaignId: 'c', subject: 'Hi', toEmail: 'bea@example.org' };
+  const email = (minute: number) =>
+    planned(`email-${minute}`, at(3, 11, minute), { kind: 'scheduled-email', agentId: 'profile', context });
+  const events = [0, 1, 2, 3, 4].map(email);
+  await open([...events, planned('p', at(3, 11, 10))], { agents: [poster, profile] });
+  await main.page.waitForSelector(mark('p'));
+  await main.reads('#cal-filter-list li:last-child', 'Emails');
+  await main.click('#cal-agent-profile');
+  await main.gone(mark('email-0'));
+  await stands('p', 3, '11:10');
 });
 
 test('agents can be hidden in the calendar and get another colour', async () => {

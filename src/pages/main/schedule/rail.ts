@@ -19,7 +19,7 @@ import { isPaused } from './band-rules.ts';
 import { shownItems } from './bands.ts';
 import { agentColor, DARK, LIGHT, NAMES } from './colors.ts';
 import { showCalendarToast } from './toasts.ts';
-import { calendarChanged, listedAgents, view } from './view.ts';
+import { calendarChanged, filtered, view, writesEmails } from './view.ts';
 import './rail.css';
 
 const nextRunLabel = localFormat({
@@ -30,14 +30,14 @@ const nextRunLabel = localFormat({
 
 export const rail = region(
   () => html`<h3>Agents</h3>
-    <ul id="cal-filter-list" class="cal-agents">${repeat(listedAgents(), ({ id }) => id, agentRow)}</ul>
+    <ul id="cal-filter-list" class="cal-agents">${repeat(filtered(), ({ id }) => id, agentRow)}</ul>
     ${shownItems().length > 0 ? html`<h3>Next runs</h3>` : nothing}
     <ul class="next-runs">${repeat(shownItems(), ({ agentId }) => agentId, nextRuns)}</ul>`,
 );
 
 function agentRow(agent: LiveAgent) {
   const { id, platform } = agent;
-  const name = agentName(agent);
+  const name = writesEmails(agent) ? 'Emails' : agentName(agent);
   const toggle = () => {
     if (!view.hidden.delete(id)) view.hidden.add(id);
     calendarChanged();

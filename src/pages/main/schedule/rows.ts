@@ -18,12 +18,12 @@ export interface Row<Event> {
 /**
  * Arranges events in rows, by clock time (which is repeated for an hour when summer time ends). The length of
  * a row is measured from its first event, so that a long series does not become a single row. If there are
- * too many events, past ones are hidden first, because the others can still be changed.
+ * too many events, minor ones are hidden first.
  */
 export function toRows<Event>(
   events: Event[],
   minuteOf: (event: Event) => number,
-  isOver: (event: Event) => boolean = () => false,
+  isMinor: (event: Event) => boolean = () => false,
 ): Row<Event>[] {
   const rows: Row<Event>[] = [];
   for (const event of events.toSorted((a, b) => minuteOf(a) - minuteOf(b))) {
@@ -34,7 +34,7 @@ export function toRows<Event>(
   }
   for (const row of rows) {
     if (row.shown.length <= MAX_COLUMNS) continue;
-    const first = row.shown.toSorted((a, b) => Number(isOver(a)) - Number(isOver(b)));
+    const first = row.shown.toSorted((a, b) => Number(isMinor(a)) - Number(isMinor(b)));
     const hidden = new Set(first.slice(MAX_COLUMNS - 1));
     row.hidden = row.shown.filter((event) => hidden.has(event));
     row.shown = row.shown.filter((event) => !hidden.has(event));

@@ -19,7 +19,7 @@ import { hasTurned } from './present.ts';
 import { rail } from './rail.ts';
 import { slotId } from './slot-menu.ts';
 import { toolbar } from './toolbar.ts';
-import { findEvent, listedAgents, onCalendarChange, view } from './view.ts';
+import { filtered, findEvent, onCalendarChange, view } from './view.ts';
 import { marks, nowLine, weekGrid } from './week.ts';
 import './schedule.css';
 
@@ -44,7 +44,7 @@ const calendar = region(
   () => html`
     ${tabHeader('Schedule', 'See what your agents posted, and plan when they post next.')}
     ${
-      state.ready && listedAgents().length === 0 && !sendsEmails()
+      state.ready && filtered().length === 0
         ? nobody()
         : html`<div class="cal">
             <aside class="cal-rail ${view.isRailOpen ? 'open' : ''}" aria-label="Agents">${rail()}</aside>
@@ -58,9 +58,6 @@ const calendar = region(
           </div>`
     }`,
 );
-
-/** Planned e-mails are also in the calendar. */
-const sendsEmails = () => [...state.agentsMap.values()].some(({ platform }) => platform === 'email-outreach');
 
 const nobody = () =>
   emptyState({
@@ -131,7 +128,7 @@ export function openCalendarItem({ id }: LiveAgent): MenuItem {
 }
 
 function openScheduleForAgent(agentId: string): void {
-  view.hidden = new Set(listedAgents().flatMap(({ id }) => (id === agentId ? [] : [id])));
+  view.hidden = new Set(filtered().flatMap(({ id }) => (id === agentId ? [] : [id])));
   const at = nextHour();
   view.day = dayOf(at);
   activateTab('calendar');

@@ -45,7 +45,7 @@ export function setEvents(week: number, events: CalendarEvent[]): void {
 
 /** The events of a day, sorted by time. */
 export function eventsOn(day: number): CalendarEvent[] {
-  const nobody = hasNobody();
+  const nobody = filtered().every(isHidden);
   const events = weeks.get(shownWeek())?.get(day) ?? [];
   return events.filter(({ agentId }) => nobody || !view.hidden.has(agentId));
 }
@@ -63,12 +63,22 @@ export function listedAgents(): LiveAgent[] {
   return [...state.agentsMap.values()].filter(isLiveAgent);
 }
 
-/** The agents that are not hidden. If all are hidden, all are shown. */
-export function shownAgents(): LiveAgent[] {
-  return hasNobody() ? listedAgents() : listedAgents().filter(({ id }) => !view.hidden.has(id));
+/** E-mails are in the calendar, too, but their agent only writes them for the business profile. */
+export const writesEmails = ({ platform }: Pick<LiveAgent, 'platform'>): boolean =>
+  platform === 'email-outreach';
+
+/** Everybody whose events the user can hide. */
+export function filtered(): LiveAgent[] {
+  return [...listedAgents(), ...[...state.agentsMap.values()].filter(writesEmails)];
 }
 
-const hasNobody = () => listedAgents().every(({ id }) => view.hidden.has(id));
+const isHidden = ({ id }: LiveAgent) => view.hidden.has(id);
+
+/** The agents that are not hidden. If all are hidden, all are shown. */
+export function shownAgents(): LiveAgent[] {
+  const shown = listedAgents().filter((agent) => !isHidden(agent));
+  return shown.length > 0 ? shown : listedAgents();
+}
 
 export function colorOf(agentId: string): string {
   return agentColor(state.agentsMap.get(agentId) ?? { id: agentId });

@@ -58,11 +58,7 @@ export const weekGrid = region(() => {
 
 /** The events and bands of one day. */
 export const marks = region((day: number) => {
-  const rows = toRows(
-    eventsOn(day),
-    ({ ts }) => minuteOf(ts),
-    ({ kind }) => !kind.startsWith('scheduled'),
-  );
+  const rows = toRows(eventsOn(day), ({ ts }) => minuteOf(ts), isMinor);
   const placed = rows.flatMap(({ minute, shown, hidden }) => {
     const columns = shown.length + (hidden.length > 0 ? 1 : 0);
     return shown.map((event, column) => ({
@@ -82,6 +78,11 @@ export const marks = region((day: number) => {
     )}
     ${rows.filter(({ hidden }) => hidden.length > 0).map(({ minute, shown, hidden }) => moreEvents(day, minute, shown.length, hidden))}`;
 });
+
+/**
+ * Past events can no longer be changed. E-mails leave by the dozen at the same hour, and would hide everything else.
+ */
+const isMinor = ({ kind }: CalendarEvent) => !kind.startsWith('scheduled') || kind === 'scheduled-email';
 
 function moreEvents(day: number, minute: number, column: number, hidden: CalendarEvent[]) {
   return html`<span class="cal-more" style=${placeStyle(minute, column, column + 1)}>${menuButton(
