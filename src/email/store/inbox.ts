@@ -58,6 +58,16 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
     );
   }
 
+  /** When the first e-mail was sent from a mailbox. Without one, the current time. */
+  const inboxSince = (accountId: string): string =>
+    getDb().get<{ since: string | null }>(SINCE, { accountId })?.since ?? isoTime();
+
+  /** When an answer was written: it may have lain there for months. Undefined if its date cannot be true. */
+  function answeredOn({ date }: InboundMessage, accountId: string): string | undefined {
+    const at = Date.parse(date ?? '');
+    return at >= Date.parse(inboxSince(accountId)) && at <= Date.now() ? isoTime(at) : undefined;
+  }
+
   return {
     updateInboxAccount,
 
@@ -84,9 +94,7 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
     answeredAt: (messageId: string | null): StoredEmailAccount | null =>
       getDb().get<StoredEmailAccount>(ANSWERED_AT, messageId) ?? null,
 
-    /** When the first e-mail was sent from a mailbox. Without one, the current time. */
-    inboxSince: (accountId: string): string =>
-      getDb().get<{ since: string | null }>(SINCE, { accountId })?.since ?? isoTime(),
+    inboxSince,
 
     /** Applies one page of incoming mails and stores the new position in the mailbox, in one transaction. */
     commitInboxPage(accountId: string, messages: InboundMessage[], state: unknown): number {
@@ -107,7 +115,8 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
             isoTime(),
             JSON.stringify(decisions),
           );
-          for (const decision of decisions) recordReplyDecision(decision);
+          const at = answeredOn(message, accountId);
+          for (const decision of decisions) recordReplyDecision({ ...decision, at });
           applied += decisions.length;
         }
         updateInboxAccount(accountId, { inbox_state_json: JSON.stringify(state) });

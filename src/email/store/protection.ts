@@ -21,6 +21,8 @@ export type Decision = Pick<ReplyDecision, 'email' | 'kind' | 'reason'> &
   Partial<ReplyDecision> & {
     /** For the kind `held`: an e-mail may or may not have reached the address. */
     isInDoubt?: boolean;
+    /** When the person answered. Default: now. */
+    at?: string;
   };
 
 /** A hold on somebody who may have got an e-mail although sending it failed. */
@@ -226,10 +228,10 @@ function addressesOf(db: Database, { email, kind, prospectId }: Decision): Set<s
 
 /** A new hold never replaces a permanent decision, and never shortens a hold without an end. */
 export function protect(db: Database, decision: Decision): void {
-  const { email, campaignId, kind, reason, until, messageId, isInDoubt = false } = decision;
+  const { email, campaignId, kind, reason, until, messageId, isInDoubt = false, at = isoTime() } = decision;
   db.run(
     `INSERT INTO email_reply_protection (email, campaign_id, kind, reason, until_at, message_id, in_doubt, updated_at)
-     VALUES (:email, :campaign, :kind, :reason, :until, :messageId, :isInDoubt, :now)
+     VALUES (:email, :campaign, :kind, :reason, :until, :messageId, :isInDoubt, :at)
      ON CONFLICT (email, campaign_id) DO UPDATE SET kind = excluded.kind, reason = excluded.reason,
        until_at = excluded.until_at, message_id = excluded.message_id, in_doubt = excluded.in_doubt,
        updated_at = excluded.updated_at
@@ -242,7 +244,7 @@ export function protect(db: Database, decision: Decision): void {
       until,
       messageId,
       isInDoubt,
-      now: isoTime(),
+      at,
     },
   );
 }

@@ -63,6 +63,7 @@ test('a company is recognised by its domain, but not by that of a free mail serv
 
 test('an answer stops all follow-ups in every campaign, but not a first e-mail of another one', () => {
   const store = temporaryEmails();
+  at(NOW);
   const one = campaignIn(store);
   const other = campaignIn(store, 'Others');
   const [box] = [store.saveAccount(MAILBOX)];
@@ -75,7 +76,8 @@ test('an answer stops all follow-ups in every campaign, but not a first e-mail o
   const planned = campaignIn(store, 'Third').draft('bo@pots.example');
   store.setSchedule(planned.id, NOW);
 
-  const page = [answer('Bo@Pots.example', sent.id)];
+  at(LATER);
+  const page = [{ ...answer('Bo@Pots.example', sent.id), date: 'Tue, 03 Mar 2026 09:00:00 +0100' }];
   expect(store.commitInboxPage(box, page, { uid: 5 })).toBe(1);
   for (const { id } of [...followUps, failed]) {
     expect(store.getMessage(id)).toMatchObject({
@@ -85,7 +87,11 @@ test('an answer stops all follow-ups in every campaign, but not a first e-mail o
     });
   }
   expect([first, planned].map((one) => statusOf(store, one))).toEqual(['pending_review', 'pending_review']);
-  expect(store.replyProtection('bo@pots.example', 'whichever')).toMatchObject({ kind: 'replied' });
+  // An answer is as old as it says, however late it is read.
+  expect(store.replyProtection('bo@pots.example', 'whichever')).toMatchObject({
+    kind: 'replied',
+    updated_at: '2026-03-03T08:00:00.000Z',
+  });
   expect(store.releaseReplyHold('bo@pots.example')).toBe(0);
   expect(store.funnel('a').replied).toBe(1);
 

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html';
 import { EMAIL_SOURCES, type EmailQueueItem } from '../../../shared/shared.ts';
 import { openOutside } from '../../kit/kit.ts';
 import { mailboxes, openMailboxes } from '../mailboxes/mailboxes.ts';
+import { age } from '../queue/queue.ts';
 import { setUiState, uiStateOf } from './edits.ts';
 import { isFollowUp } from './order.ts';
 import { addressLine } from './recipient.ts';
@@ -37,14 +38,14 @@ const methodOf = ({ emailMethod }: EmailQueueItem) =>
   emailMethod && Object.hasOwn(EMAIL_METHODS, emailMethod) ? EMAIL_METHODS[emailMethod] : undefined;
 
 export function person(email: EmailQueueItem, isCurrent: boolean, mayEdit: boolean) {
-  const { to, score, reasoning } = email;
+  const { to, score, reasoning, sentAt, createdAt } = email;
   const name = to.name || to.company || to.email || '';
   const company = name === to.company ? '' : to.company;
   const place = [company, isCurrent || !company ? to.location : ''].filter(Boolean).join(', ');
   return html`<div class="answered">
     <header><b class="cut" data-tip=${name}>${name}</b>${
       place ? html`<span class="cut" data-tip=${place}>${place}</span>` : nothing
-    }${isCurrent || (isFollowUp(email) && !mayEdit) ? stepLabel(email, mayEdit) : nothing}</header>
+    }${isCurrent || (isFollowUp(email) && !mayEdit) ? stepLabel(email, mayEdit) : nothing}<time>${age(Date.parse(sentAt ?? createdAt))}</time></header>
     ${addressLine(email, mayEdit && isCurrent)} ${confidence(email)}
     ${sender(email, isCurrent)}
     ${isCurrent && score !== null ? html`<p class="fit"><b>${score}/100</b> ${reasoning}</p>` : nothing}

@@ -16,7 +16,7 @@ import { statusMark } from './status.ts';
 const WARNING_CHARS = 160;
 
 export function messageRow(message: OutreachMessage, isCurrent: boolean): QueueRow {
-  const { id, agentId, handle, displayName, createdAt, status, draft, finalSentText } = message;
+  const { id, agentId, handle, displayName, createdAt, sentAt, status, draft, finalSentText } = message;
   const address = addressOf(message);
   const isNamed = displayName !== '' && displayName !== handle;
   const isUndecided = isOpen(message) && sending.current !== id;
@@ -24,7 +24,7 @@ export function messageRow(message: OutreachMessage, isCurrent: boolean): QueueR
     agentId,
     about: isNamed ? displayName : address,
     place: isNamed ? address : undefined,
-    at: Date.parse(createdAt) || 0,
+    at: Date.parse(sentAt ?? createdAt) || 0,
     context: person(message, isCurrent),
     text: (status === 'sent' && finalSentText) || draft,
     mark: statusMark(message),

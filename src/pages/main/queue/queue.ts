@@ -15,7 +15,7 @@ export { contextFacts, contextSection } from './context.ts';
 export { openDraftEditor } from './editor.ts';
 export { keyHints } from './keys.ts';
 export { openQueue, startQueue } from './pane.ts';
-export { drawItems, moveTo, queueRow } from './rows.ts';
+export { age, drawItems, moveTo, queueRow } from './rows.ts';
 export {
   drawQueue,
   drawQueueBar,
