@@ -45,6 +45,8 @@ export interface RunReport {
   blockReason?: string;
   /** Where the user ends that, if nobody else can. */
   wayOut?: WayOut;
+  /** The page that shows more about it. */
+  lookAt?: string;
   /** The site showed something else than its usual pages in the end. */
   isStrangePage?: true;
   /** The run only kept a pause. This says nothing about the agent, so its card stays as it is. */
@@ -99,6 +101,7 @@ function record(report: RunReport, { event, data }: AgentEvent): void {
     if (report.wayOut && !data.wayOut) return;
     report.blockReason = data.reason;
     report.wayOut = data.wayOut;
+    report.lookAt = data.lookAt;
   } else if (event === 'strange-page') {
     report.isStrangePage = true;
   } else if (event === 'status') {
@@ -122,6 +125,7 @@ export function follow(platform: PlatformKey, pass: EmitAgentEvent) {
   return {
     emit,
     onModelCall: (failure?: unknown) => recordModelCall(report, failure),
+    isLoggedOut: () => report.loggedOut,
     /** Undefined if the agent has searched, and nothing fits. */
     obstacle: (): string | undefined =>
       report.loggedOut
@@ -206,6 +210,7 @@ interface Reason {
   note: string;
   /** Where the user ends this, if only they can. */
   wayOut?: WayOut;
+  lookAt?: string;
 }
 
 /** Why a run that ended normally has no result. All kinds of agents leave this sentence to this function. */
@@ -221,13 +226,13 @@ export function whyNothing(report: RunReport): Reason {
 
 /** What kept the agent from its work; undefined if it told nothing of the kind. */
 function obstacleOf(report: RunReport): Reason | undefined {
-  const { blockReason, modelFailure } = report;
+  const { blockReason, lookAt, modelFailure } = report;
   const need = needOf(report);
   if (need) return need;
   if (modelFailure !== undefined) {
     return { note: `The language model gave no answer: ${messageOf(modelFailure)}` };
   }
-  return blockReason ? { note: blockReason } : undefined;
+  return blockReason ? { note: blockReason, lookAt } : undefined;
 }
 
 /** What certainly needs the user; undefined if nothing does. */
@@ -248,12 +253,13 @@ const ALL_KNOWN = 'Whatever it read was known already, or is ruled out by its se
 const UNEXPLAINED = 'The run ended without a result. Its log tells what it did.';
 
 /** What the agent's card says about its last run. */
-export type CardReasons = Pick<Agent, 'idleReason' | 'breakReason' | 'wayOut'>;
+export type CardReasons = Pick<Agent, 'idleReason' | 'breakReason' | 'wayOut' | 'lookAt'>;
 
-const reasonsOnCard = ({ idleReason, breakReason, wayOut }: CardReasons = {}): CardReasons => ({
+const reasonsOnCard = ({ idleReason, breakReason, wayOut, lookAt }: CardReasons = {}): CardReasons => ({
   idleReason,
   breakReason,
   wayOut,
+  lookAt,
 });
 
 /**
@@ -270,7 +276,10 @@ export function reasonsOf(report: RunReport, end: { killed: boolean; stopped: bo
       : outcome === 'failed' && !hasResult
         ? needOf(report)
         : undefined;
-  if (reason) return reasonsOnCard({ idleReason: reason.note, wayOut: reason.wayOut });
+  if (reason) {
+    const { note: idleReason, wayOut, lookAt } = reason;
+    return reasonsOnCard({ idleReason, wayOut, lookAt });
+  }
   const note = wordsFor(report, end)?.note;
   if (outcome === 'failed' || outcome === 'watchdog_killed') return reasonsOnCard({ breakReason: note });
   return reasonsOnCard({ idleReason: loggedOut || hasResult ? undefined : note });

@@ -54,6 +54,7 @@ export function agentRequests(
         zeroYieldStreak: 0,
         idleReason: undefined,
         wayOut: undefined,
+        lookAt: undefined,
         breakReason: undefined,
         // The copy is not paused, even if the original is. Otherwise texts that the user approves would wait
         // forever.

@@ -17,7 +17,7 @@ const kinds = new Map<string, Kind>([
   ),
   ...named(
     'text',
-    'id platform calendarColor dailyRunTime healthReason idleReason breakReason researchGoal aiProvider customBaseUrl',
+    'id platform calendarColor dailyRunTime healthReason idleReason lookAt breakReason researchGoal aiProvider customBaseUrl',
   ),
   ...named('text', 'openaiModel openaiModelName claudeModel claudeModelName openrouterModel ollamaModel'),
   ...named('text', 'openrouterModelName geminiModel geminiModelName'),

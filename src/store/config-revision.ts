@@ -42,7 +42,7 @@ type LeftOut =
   | 'apiKey githubToken fbAccessToken igUserId'
   // what changes during runs, or automatically
   | 'nextRunAt rateLimitedUntil preRateLimitFreqHrs preRateLimitFreqMinutes zeroYieldStreak healthPausedAt pausedAt'
-  | 'healthReason idleReason wayOut breakReason pausedForEditing automationMigratedAt githubSince loggedIn loginCheckedAt lastLoggedInAt loginStatusSource confirmedAccount'
+  | 'healthReason idleReason wayOut lookAt breakReason pausedForEditing automationMigratedAt githubSince loggedIn loginCheckedAt lastLoggedInAt loginStatusSource confirmedAccount'
   // where the agent belongs, and how it is displayed
   | 'isOutreachProfile calendarColor emailAccountId campaignId linkedTwitterReplyAgentId'
   | 'createdFromRedditPostAgentId createdFromXOutreachAgentId'

@@ -167,6 +167,7 @@ describe('a card', () => {
       agent('maya', terms),
       agent('leo', { ...gpt, idleReason: 'GPT-9 is gone.', wayOut: 'model' }),
       agent('eva', { idleReason: 'Facebook is logged in as "Eva".', wayOut: { writeAs: eva } }),
+      agent('ida', { idleReason: 'Reddit did not take it.', lookAt: 'https://www.reddit.com/r/a/' }),
     ];
     await open(agents, { answers: { getAgents: agents, testOpenAI: { ok: true, joke: 'Ha.' } } });
     await main.reads('#auto-state-maya', 'Needs you');
@@ -174,12 +175,16 @@ describe('a card', () => {
       'Reddit wants new terms accepted.',
       'GPT-9 is gone.',
       'Facebook is logged in as "Eva".',
+      'Reddit did not take it.',
     ]);
     main.answers.confirmAccount = { ok: true };
     await main.click('.banner button::-p-text(Write as Eva)');
     expect(await main.called('confirmAccount')).toEqual([{ agentId: 'eva', account: eva }]);
     await main.click('.banner button::-p-text(Open Reddit)');
     expect(await main.called('openInAppBrowser')).toEqual([{ url: 'https://www.reddit.com/' }]);
+    await main.click('nav button::-p-text(Agents)');
+    await main.click('.banner button::-p-text(Look there)');
+    expect((await main.called('openInAppBrowser', 2))[1]).toEqual({ url: 'https://www.reddit.com/r/a/' });
     await main.click('nav button::-p-text(Agents)');
     await main.click('.banner button::-p-text(Choose another model)');
     main.answers.replaceAi = { ok: true, agentIds: ['leo', 'ada'] };

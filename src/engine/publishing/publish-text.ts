@@ -5,7 +5,7 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { llmStatsForEntry, outgoingViolations } from '../../generation/generation.ts';
-import { accountKey, type Claim, UNSEARCHED, USER_ASKED } from '../../outreach/outreach.ts';
+import { accountKey, type Claim, SUSPECTED, UNSEARCHED, USER_ASKED } from '../../outreach/outreach.ts';
 import {
   type AgentState,
   asSentence,
@@ -16,6 +16,7 @@ import {
   type Ms,
   messageOf,
   type StateLogEntry,
+  siteAddress,
 } from '../../shared/shared.ts';
 import { assertLanguage, type Outgoing, SendError, type Sighting } from '../../sites/sites.ts';
 import type { AgentModule } from '../contract/module.ts';
@@ -35,6 +36,8 @@ export const LEFT_TO_USER = 'left-to-user';
 /** Error code: the same, but too many texts wait for the user already. The text is lost. */
 export const NO_ROOM = 'no-room';
 const UNCONFIRMED = 'unconfirmed';
+/** Error codes for texts that the site itself did not take. */
+const REFUSED = new Set<string>(['refused', SUSPECTED]);
 
 /** How long a site may take to show a text that was sent, for example because it checks texts first. */
 const LATE_MS = 10 * MINUTE;
@@ -61,10 +64,13 @@ export async function publishText<Config, Own extends AgentState>(
   const result = await publish(work, module, item);
   if (!result.ok && result.reason !== LEFT_TO_USER && work.gate.trigger === 'run') {
     // The run ends without a result then, although the text was paid for.
-    const { error = '', mayBeOut } = result;
+    const { error = '', mayBeOut, reason: code = '' } = result;
     const fate = mayBeOut ? 'was not seen to arrive' : 'could not leave';
     const reason = `A ${item.type} was written, but ${fate}: ${asSentence(error)}`;
-    work.emit('held-back', { reason: result.reason === NO_ROOM ? error : reason });
+    const { tweetUrl, postUrl = siteAddress(work.platform) } = item.context;
+    // There the user finds the text, or sees what the site has against it.
+    const lookAt = mayBeOut || REFUSED.has(code) ? tweetUrl || postUrl : undefined;
+    work.emit('held-back', { reason: code === NO_ROOM ? error : reason, lookAt });
   }
   return result;
 }

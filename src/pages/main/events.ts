@@ -61,8 +61,8 @@ function onRuns(): void {
       if (queued === false && !isLive()) runs.delete(agentId);
 
       if (hasEnded) {
-        const { idleReason, breakReason, wayOut } = told;
-        patchAgent(agentId, { idleReason, breakReason, wayOut });
+        const { idleReason, breakReason, wayOut, lookAt } = told;
+        patchAgent(agentId, { idleReason, breakReason, wayOut, lookAt });
       } else if (schedulerOn === undefined) agentChanged(agentId);
       else patchAgent(agentId, { schedulerOn, nextRunAt });
     },

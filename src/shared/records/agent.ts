@@ -292,6 +292,8 @@ export interface AgentAutomation {
   idleReason?: string;
   /** Where the user ends what `idleReason` says; undefined if they need not do anything. */
   wayOut?: WayOut;
+  /** The page that shows more about `idleReason`: where the site has not taken a text. */
+  lookAt?: string;
   /** Why the last run was interrupted; absent if it was completed. */
   breakReason?: string;
   /** When the user paused the agent. Texts that they approved wait as well. */

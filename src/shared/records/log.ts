@@ -35,9 +35,9 @@ export interface AgentEvents {
   yield: { scraped: number; filtered: number };
   /**
    * The run does nothing, for example because the daily limit is reached. With `wayOut`, only the user can end
-   * that.
+   * that. `lookAt` is the page of the site that shows more about it.
    */
-  'held-back': { reason: string; wayOut?: WayOut };
+  'held-back': { reason: string; wayOut?: WayOut; lookAt?: string };
   /** The work on a site ended on a page that does not show who is logged in, but asks for no login either. */
   'strange-page': object;
   'outreach-updated':

@@ -139,6 +139,8 @@ export const events = {
     idleReason?: string;
     /** Where the user ends that. */
     wayOut?: WayOut;
+    /** The page that shows more about it. */
+    lookAt?: string;
     /** Why the run was interrupted; sent when it ends. */
     breakReason?: string;
     schedulerOn?: boolean;

@@ -21,7 +21,7 @@ const SHOWS_LAST_RUN = new Set<Condition>(['scheduled', 'resting', 'waiting', 'h
 export function today(agent: LiveAgent): TemplateResult {
   const { id, state } = agent;
   const { count, limit, label, used, note, lastAt } = usage(agent);
-  const idle = SHOWS_LAST_RUN.has(condition(agent)) && agent.idleReason;
+  const idle = SHOWS_LAST_RUN.has(condition(agent)) && !agent.lookAt && agent.idleReason;
   const reached = used !== undefined && used >= 1;
   return html`<div class="today">
     <p>
