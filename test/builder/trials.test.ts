@@ -143,6 +143,7 @@ test('if a login is missing, the user is told so, and not to search for somethin
   expect(await ask('find-trial-reddit-post', ob)).toEqual({
     ok: false,
     error: 'You are not logged in to Reddit. Log in, then try again.',
+    code: 'login_required',
   });
 });
 
@@ -160,6 +161,7 @@ test('a search that found nobody is distinguished from one that could not be mad
   expect(await nobody('status', 'needs-login')).toEqual({
     ok: false,
     error: 'You are not logged in to Reddit. Log in, then try again.',
+    code: 'login_required',
   });
   const error = 'Profiles do not load as they should.';
   expect(await nobody('held-back', { reason: error })).toEqual({ ok: false, error });

@@ -707,6 +707,19 @@ describe('the trial', () => {
     await shows('#ai-review-content');
   });
 
+  test('asks for another login if the site has ended the one before', async () => {
+    const error = 'You are not logged in to Reddit. Log in, then try again.';
+    await toTrial({ findTrialRedditPost: { ok: false, error, code: 'login_required' } });
+    await page.reads('#trial-finding-text', error);
+    await page.click('#btn-log-in-again');
+    await page.reads('#login-status-text', 'You are logged out of Reddit. Log in again.');
+    await shows('#next-6:disabled');
+    page.answers.findTrialRedditPost = thread('1', 'First');
+    await page.click('#btn-open-browser');
+    await page.click('#next-6:enabled');
+    await page.reads('#trial-draft-text', 'Because.');
+  });
+
   const toMessage = async (findTrialDmProspect: Answers['findTrialDmProspect']) => {
     const icpDescription = 'Freelance designers who wait for their money.';
     await open({

@@ -121,6 +121,8 @@ export interface Approved extends Pick<PublishItem, 'type' | 'content' | 'contex
 /** The name of the state file that all unsaved agents share, to continue their searches. */
 const UNSAVED = 'trial';
 const PURPOSE = 'trial_run';
+/** The code that makes the page offer a new login. */
+export const LOGIN_REQUIRED = 'login_required';
 /** The error that makes the page start a new search. */
 const SUPERSEDED = 'superseded';
 /** Versions of a post to choose from. */
@@ -174,7 +176,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
     describe,
 
     async findPerson(kind, ob, searching) {
-      const { emit, onModelCall, obstacle } = follow(kind, (event, line) => {
+      const { emit, onModelCall, obstacle, isLoggedOut } = follow(kind, (event, line) => {
         if (event === 'log') sendLog({ ...(line as AgentEvents['log']), agentId: ob.agentId });
       });
       emit('log', { level: 'info', msg: searching });
@@ -194,7 +196,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
       if (!found.ok && isOver()) throw new Error(SUPERSEDED);
       // What kept the agent from looking does not mean that nobody fits.
       const reason = found.ok ? undefined : obstacle();
-      if (reason) throw new Error(reason);
+      if (reason) throw isLoggedOut() ? new SendError(reason, LOGIN_REQUIRED) : new Error(reason);
       return found;
     },
 
@@ -209,7 +211,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
       let isLeft = () => false;
       const isOver = () => isLeft() || (onlyLatest !== undefined && searches.get(onlyLatest) !== ticket);
       const agent = describe(kind, ob);
-      const { emit, onModelCall, obstacle } = follow(kind, (event, line) => {
+      const { emit, onModelCall, obstacle, isLoggedOut } = follow(kind, (event, line) => {
         if (event === 'log' && !isOver()) {
           sendLog({ ...(line as AgentEvents['log']), agentId: ob.agentId });
         }
@@ -231,7 +233,8 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
         });
         if (isOver()) return { ok: false, error: SUPERSEDED, superseded: true };
         if (target) return { ok: true, target };
-        return { ok: false, error: obstacle() ?? nothing };
+        const code = isLoggedOut() ? { code: LOGIN_REQUIRED } : {};
+        return { ok: false, error: obstacle() ?? nothing, ...code };
       } catch (error) {
         return refusalOf(error);
       }

@@ -6,7 +6,7 @@ import { icon, logIn, platformBrand, workButton } from '../kit/kit.ts';
 import { browserFrame } from './browser-frame.ts';
 import { change, editor } from './editor.ts';
 import { persistOnboarding } from './saving.ts';
-import type { Step } from './steps.ts';
+import { allSteps, goTo, type Step } from './steps.ts';
 
 type Look = 'ready' | 'opening' | 'in' | 'known' | 'other' | 'unseen';
 
@@ -31,17 +31,25 @@ const siteName = () => {
   return name === 'Twitter' ? 'Twitter / X' : name;
 };
 
+const step: Step = {
+  label: 'Login',
+  title: () => `Log in to ${siteName()}`,
+  subtitle: () =>
+    'Log in right here, inside the app - your credentials stay on your machine and are never sent anywhere.',
+  body,
+  next: { label: () => "I'm logged in →", canPress: isLoggedIn, press: () => true },
+  enter: recognize,
+};
+
 export function loginStep(redraw: () => void): Step {
   draw = redraw;
-  return {
-    label: 'Login',
-    title: () => `Log in to ${siteName()}`,
-    subtitle: () =>
-      'Log in right here, inside the app - your credentials stay on your machine and are never sent anywhere.',
-    body,
-    next: { label: () => "I'm logged in →", canPress: isLoggedIn, press: () => true },
-    enter: recognize,
-  };
+  return step;
+}
+
+/** The site has ended the login since, so this step is shown once more, and asks for a new one. */
+export function logInAgain(): void {
+  logins.set(site(), { look: 'ready', text: `You are logged out of ${siteName()}. Log in again.` });
+  goTo(allSteps().indexOf(step) + 1);
 }
 
 /** Whether the browser is visible: while the user is logging in, or has to finish the login manually. */

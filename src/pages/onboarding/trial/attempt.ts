@@ -16,7 +16,7 @@ import { persistOnboarding } from '../saving.ts';
 import { posts } from './posts.ts';
 import { replies } from './replies.ts';
 import { reviewed } from './reviewed.ts';
-import { type Kind, Nudge, OTHER_ACCOUNT, type Subject, type Written, WrongAccount } from './subject.ts';
+import { type Kind, type Mend, mendFor, NeedsMend, Nudge, type Subject, type Written } from './subject.ts';
 
 export interface Attempt {
   kind: Kind;
@@ -31,8 +31,8 @@ export interface Attempt {
   typed?: { text: string; title?: string };
   /** Why nothing was found or written. */
   problem?: string;
-  /** The wrong account is logged in, so another attempt would not help. */
-  hasWrongAccount?: boolean;
+  /** What the user has to change first, because another attempt would not help. */
+  mend?: Mend;
   nudge?: Nudge;
   isApproved: boolean;
   /** The last approved text, since the agent must only learn from it once. */
@@ -128,7 +128,7 @@ export async function beginTrial(): Promise<void> {
   const site = skillOf(editor.agent);
   if (skipped.site !== site) skipped = { site, ids: [] };
   // Publishing has failed before, and would fail again.
-  else if (attempt?.result) passOver(attempt);
+  else if (attempt?.result && !attempt.mend) passOver(attempt);
   const own: Attempt = {
     kind,
     phase: 'finding',
@@ -159,7 +159,7 @@ export async function beginTrial(): Promise<void> {
     if (isHere && messageOf(error) === 'superseded') return beginTrial();
     if (error instanceof Nudge) own.nudge = error;
     else own.problem = messageOf(error);
-    own.hasWrongAccount = error instanceof WrongAccount;
+    own.mend = error instanceof NeedsMend ? error.mend : undefined;
   }
   show();
 }
@@ -316,7 +316,7 @@ export async function publish(): Promise<void> {
   const request = own.subject?.publish?.(own.written.text);
   if (!request) return;
   own.result = await answerTo(request);
-  own.hasWrongAccount = !own.result.ok && own.result.code === OTHER_ACCOUNT;
+  own.mend = own.result.ok ? undefined : mendFor(own.result);
   draw();
   persistOnboarding().catch(() => {}); // if it fails, the same fields are included in the next save
   await new Promise((resolve) => setTimeout(resolve, RESULT_MS));

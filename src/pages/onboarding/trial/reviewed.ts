@@ -10,14 +10,14 @@ import {
 } from '../../../shared/shared.ts';
 import { editor } from '../editor.ts';
 import { persistOnboarding } from '../saving.ts';
-import { type Kind, Nudge, type Subject, valueOrThrow, type Written } from './subject.ts';
+import { type Kind, NeedsMend, Nudge, type Subject, valueOrThrow, type Written } from './subject.ts';
 
 async function redditPost(): Promise<Subject> {
   valueOrThrow(await persistOnboarding()); // saved first, because the draft is written by the stored agent
   const { agentId } = editor.agent;
   const answer = await tarvo.runTrialRedditPost({ ...editor.agent });
   if (!answer.ok && answer.reason === 'login') {
-    throw new Nudge('You are not logged in to Reddit', answer.error ?? '');
+    throw new NeedsMend(answer.error, 'login');
   }
   let { draft } = valueOrThrow(answer, 'The research cycle did not produce a draft.');
   const { subreddit = '' } = draft.context ?? {};

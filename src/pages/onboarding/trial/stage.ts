@@ -6,11 +6,12 @@ import { icon, openOutside, platformTile } from '../../kit/kit.ts';
 import { questionsOf, skillOf } from '../answers.ts';
 import { browserFrame } from '../browser-frame.ts';
 import { editor } from '../editor.ts';
+import { logInAgain } from '../login.ts';
 import { allSteps, goTo, isDone, type Step } from '../steps.ts';
 import { type Attempt, beginTrial, findAnother, isLive, isTeaching, setTeaching } from './attempt.ts';
 import { draftCard } from './draft-card.ts';
 import { trialLog } from './log.ts';
-import type { Found, Kind } from './subject.ts';
+import type { Found, Kind, Mend } from './subject.ts';
 import { thinking } from './thinking.ts';
 import './trial.css';
 
@@ -59,7 +60,10 @@ function changeSearch(): void {
   goTo(review || first || steps.findIndex(({ asks }) => asks === 'replies') + 1);
 }
 
-const changingAccount = html`<button type="button" class="button" id="btn-change-account" @click=${changeAccount}>Change the agent's account</button>`;
+const mending = (mend: Mend) =>
+  mend === 'login'
+    ? html`<button type="button" class="button" id="btn-log-in-again" @click=${logInAgain}>Log in</button>`
+    : html`<button type="button" class="button" id="btn-change-account" @click=${changeAccount}>Change the agent's account</button>`;
 
 /** Opens the step with the name of the account. */
 function changeAccount(): void {
@@ -69,7 +73,7 @@ function changeAccount(): void {
   goTo(allSteps().findIndex(holds) + 1);
 }
 
-function finding({ kind, nudge, problem, hasWrongAccount }: Attempt) {
+function finding({ kind, nudge, problem, mend }: Attempt) {
   if (nudge) {
     return html`<section class="outcome" id="trial-nudge" role="status">
       <h2>${nudge.title}</h2>
@@ -80,7 +84,7 @@ function finding({ kind, nudge, problem, hasWrongAccount }: Attempt) {
   if (problem) {
     return html`<section class="outcome" role="alert">
       <p class="remark bad" id="trial-finding-text">${icon('warn')} ${problem}</p>
-      ${hasWrongAccount ? changingAccount : retrying('Try again', kind)}
+      ${mend ? mending(mend) : retrying('Try again', kind)}
     </section>`;
   }
   return html`<p class="remark" role="status"><span class="spinner"></span><span id="trial-finding-text">${kind.searching}</span></p>
@@ -127,13 +131,13 @@ const POST_WAITS =
 const MESSAGE_WAITS = 'New drafts land in the Actions tab for review. You always choose when to send.';
 
 /** Shown above the schedule: the result of the trial. */
-export function outcome({ kind, subject, written, result, isSkipped, isApproved, hasWrongAccount }: Attempt) {
+export function outcome({ kind, subject, written, result, isSkipped, isApproved, mend }: Attempt) {
   const { where = '' } = subject?.found ?? {};
   if (isSkipped || !written) return nothing;
   if (result && !result.ok) {
     return html`<p class="banner bad" role="alert">
       <span id="trial-failed">${kind.publishing?.failed}: ${result.error}</span>
-      ${hasWrongAccount ? changingAccount : html`<button type="button" class="button small" id="btn-try-again" @click=${beginTrial}>Try another post</button>`}
+      ${mend ? mending(mend) : html`<button type="button" class="button small" id="btn-try-again" @click=${beginTrial}>Try another post</button>`}
     </p>`;
   }
   if (!isApproved) return nothing;

@@ -80,10 +80,23 @@ export class Nudge extends Error {
   }
 }
 
-/** The logged-in account is not the one in the agent's settings. */
-export const OTHER_ACCOUNT = 'other-account';
+/**
+ * What the user has to change before another attempt makes sense: the account in the agent's settings, which is not
+ * the one that is logged in, or the login.
+ */
+export type Mend = 'account' | 'login';
 
-export class WrongAccount extends Error {}
+export const mendFor = ({ code }: { code?: string }): Mend | undefined =>
+  code === 'other-account' ? 'account' : code === 'login_required' ? 'login' : undefined;
+
+export class NeedsMend extends Error {
+  readonly mend: Mend;
+
+  constructor(text: string | undefined, mend: Mend) {
+    super(text);
+    this.mend = mend;
+  }
+}
 
 export function valueOrThrow<Answer extends { ok: boolean }>(
   answer: Answer,
@@ -91,6 +104,7 @@ export function valueOrThrow<Answer extends { ok: boolean }>(
 ): Extract<Answer, { ok: true }> {
   if (answer.ok) return answer as Extract<Answer, { ok: true }>;
   const { error, code } = answer as Refusal;
-  if (code === OTHER_ACCOUNT) throw new WrongAccount(error);
+  const mend = mendFor({ code });
+  if (mend) throw new NeedsMend(error, mend);
   throw new Error(error || otherwise);
 }
