@@ -77,7 +77,11 @@ test.each<[kind: unknown, who: string, expected: string]>([
   ['complaint', 'bob', 'asks_for_commitment'],
   ['danger', 'cid', 'may_need_help'],
   ['none', 'ada2', 'own_account'],
-  ['thanks', 'cid', 'low_value'],
+  ['thanks', 'eve', 'answer'],
+  ['thanks', 'bob', 'author_already_answered'],
+  ['question', 'bob', 'open_question'],
+  ['question', 'cid', 'do_not_contact'],
+  ['chatter', 'cid', 'low_value'],
   ['not spam', 'eve', 'unclear'],
   ['question or price', 'eve', 'unclear'],
   ['constructor', 'eve', 'unclear'],
@@ -117,7 +121,7 @@ test('the model is asked once more about each reply that it did not sort clearly
   await expect(sortReplies(chat, {}, 'Hello', replies, sorted)).rejects.toThrow('away');
 });
 
-test('each person gets one answer below a post: questions first, then the oldest, and failed ones last', () => {
+test('each person gets one answer below a post: questions first, thanks last, and failed ones after all', () => {
   const reply = (id: string, author: string, kind: Kind, hour: number) => ({
     post: record('1'),
     reply: { id, author, datetime: new Date(NOW + hour * HOUR).toISOString() } as Candidate,
@@ -129,9 +133,10 @@ test('each person gets one answer below a post: questions first, then the oldest
     reply('3', 'bob', 'question', 5),
     reply('4', 'cid', 'question', 4),
     reply('5', 'dan', 'question', 3),
+    reply('6', 'eve', 'thanks', 0),
   ];
   const ranked = rankReplies(replies, ({ id }) => Number(id === '5'));
-  expect(ranked.map((one) => one.reply.id)).toEqual(['4', '3', '1', '5']);
+  expect(ranked.map((one) => one.reply.id)).toEqual(['4', '3', '1', '6', '5']);
 });
 
 const url = (author: string, id: number) => `https://x.com/${author}/status/${10000 + id}`;

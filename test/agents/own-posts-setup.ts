@@ -32,7 +32,8 @@ import { publishingWork } from './publishing-work.ts';
 const KINDS: [about: RegExp, kind: string][] = [
   [/your tool cost/, 'price'],
   [/idiot/, 'insult'],
-  [/nice one/, 'thanks'],
+  [/nice one/, 'chatter'],
+  [/thank/i, 'thanks'],
   [/Geld zurück/, 'complaint'],
   [/\?/, 'question'],
 ];
@@ -95,8 +96,8 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     before: () => {},
     /** The application ends before an answer can be sent. */
     quits: false,
-    /** The day's limit leaves room for answers. */
-    hasRoom: true,
+    /** How many answers the day's limit of 30 leaves; undefined without a limit. */
+    left: undefined as number | undefined,
   };
   const { jobs: timed = [], handlers = {} } = watchOwnPosts(
     {
@@ -123,8 +124,11 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
           kept.push(draft);
           return true;
         },
-        dailyCapFor: () =>
-          user.hasRoom ? undefined : { count: 30, limit: 30, label: 'replies', reached: true },
+        dailyCapFor() {
+          const { left } = user;
+          if (left === undefined) return undefined;
+          return { count: 30 - left, limit: 30, left, label: 'replies', reached: left === 0 };
+        },
         async publishNow(agent: Agent, item: NewDraft, options: GateOptions) {
           user.before();
           return publishText(workFor(agent, options) as never, module as AgentModule, item);

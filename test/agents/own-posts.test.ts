@@ -91,11 +91,40 @@ test.each(['x', 'threads'] as const)(
     vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 16 * 60_000);
     await watch.check();
     expect(answered()).toHaveLength(2);
-    expect(watch.lines()).toContain(
-      'Skipped a reply from @pia because you already answered them on this post.',
-    );
+    expect(watch.posts()[0].needsYou[0]).toMatchObject({ author: 'pia', reason: 'open_question' });
   },
 );
+
+test('thanks get an answer as well, but leave half of the day to questions', async () => {
+  const { site, answered } = begin(
+    'x',
+    `
+- ada, 5h ago: Freelancers lose more money to politeness than to bad clients.
+  - pia, 4h ago: Thank you, this saved my month.
+  - otto, 3h ago: What do you write when the second reminder stays without an answer?
+`,
+  );
+  const watch = watchPosts(site);
+  watch.user.left = 15;
+  await watch.check();
+  expect(answered().map(({ to }) => to)).toEqual(['otto']);
+  watch.user.left = 16;
+  watch.answers.reply = '{"kind": "thanks", "reply": "Glad to hear that.", "reason": ""}';
+  await setTimeout(20 * 60_000);
+  await watch.check();
+  expect(answered().map(({ to }) => to)).toEqual(['otto', 'pia']);
+});
+
+test('a question for which there was no room in three days is left to the user', async () => {
+  const { site } = begin('threads');
+  const watch = watchPosts(site);
+  watch.user.left = 0;
+  await watch.check();
+  expect(waitingIn(watch)).toEqual(['rude', 'sam']);
+  await setTimeout(72 * 60 * 60_000);
+  await watch.check();
+  expect(waitingIn(watch)).toEqual(['otto', 'rude', 'sam']);
+});
 
 test('a wrong handle stops the checks of the posts only until it is corrected', async () => {
   const { site, answered } = begin('x');
@@ -174,14 +203,14 @@ test.each(['x', 'threads'] as const)(
     }
     feed.post('otto', complaint, feed.answers(by('otto'))[0].id);
     feed.post('lea', 'And what if they never answer?', post);
-    watch.user.hasRoom = false;
+    watch.user.left = 0;
     await setTimeout(20 * 60_000);
     await watch.check();
     const waiting = watch.posts()[0].needsYou.filter(({ text }) => text === complaint);
     expect(waiting.map(({ author }) => author).filter((author) => author === 'otto')).toHaveLength(2);
     expect(waiting).toHaveLength(14);
     expect(feed.answers(feed.by('lea')[0])).toEqual([]);
-    watch.user.hasRoom = true;
+    watch.user.left = undefined;
     watch.answers.reply = '{"kind": "question", "reply": "Then I call them, on a Tuesday.", "reason": ""}';
     await setTimeout(20 * 60_000);
     await watch.check();

@@ -21,7 +21,7 @@ import {
 } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import { isTaken } from '../common/common.ts';
-import { markSeen } from './records.ts';
+import { isOver, markSeen } from './records.ts';
 import {
   addNeedsYou,
   type Candidate,
@@ -87,7 +87,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
   return {
     /**
      * Shows the user what needs them, whether or not there is room for answers now. Returns the replies that
-     * may get one.
+     * may get one from the agent.
      */
     async sortAll(work: PageWork, watch: Watch, conversation: Conversation): Promise<OpenReply[]> {
       const { agent, exclusions, answeredBelow } = watch;
@@ -102,8 +102,13 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
         const kind = sorted.get(reply.id) ?? (isGivenUp() ? 'unclear' : undefined);
         if (!kind) continue;
         const verdict = classifyReply(reply.author, kind, answered, exclusions);
-        if (verdict.action === 'answer') open.push({ post, thread, reply, kind, flag: verdict.flag });
-        else settled.push({ reply, verdict });
+        if (verdict.action !== 'answer') settled.push({ reply, verdict });
+        else if (!isOver(post)) open.push({ post, thread, reply, kind, flag: verdict.flag });
+        // An answer of the agent would come too late.
+        else if (verdict.flag || kind === 'question') {
+          const reason = verdict.flag ?? 'open_question';
+          settled.push({ reply, verdict: { action: 'needs_you', reason } });
+        }
       }
       settleAll(watch, post, settled);
       return open;
@@ -115,8 +120,9 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       const ranked = rankReplies(open, triesOf);
       let left = MAX_ANSWERS;
       for (const [place, one] of ranked.entries()) {
-        const { post, reply, flag } = one;
+        const { post, reply, kind, flag } = one;
         if (left === 0 || work.config.shouldStop?.()) break;
+        if (kind === 'thanks' && !hasMuchRoom(watch)) continue;
         if (isAnswered(work, watch, post, reply)) {
           passOver(watch, post, reply);
           continue;
@@ -155,7 +161,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       const { id, author, text } = reply;
       if (exclusions.ownAccounts.has(author)) sorted.set(id, 'none');
       // Only a picture.
-      else if (!text.trim()) sorted.set(id, 'thanks');
+      else if (!text.trim()) sorted.set(id, 'chatter');
       else if (hasSecurityThreat(text)) sorted.set(id, 'unclear');
       else unread.push(reply);
     }
@@ -247,6 +253,13 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     return false;
   }
 
+  /** Thanks leave at least half of the day's limit, or of the review queue, to those who ask something. */
+  function hasMuchRoom({ agent, exclusions }: Watch): boolean {
+    if (!exclusions.automatic) return 2 * drafts.draftsOf(agent.id).length < draftsCap(agent);
+    const cap = drafts.dailyCapFor(agent, { type: 'reply' }, { leaves: 'planned' });
+    return !cap || 2 * cap.left > cap.limit;
+  }
+
   async function isUnanswered(
     { page }: PageWork,
     watch: Watch,
@@ -287,7 +300,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       if (written?.text && (!isUnread || isAnswerable(kind))) return written.text;
       if (written?.isUnusable && !badHours.isHopeless(`${agent.id} ${reply.id}`)) {
         say(agent, `Left @${author}'s reply for later. ${USELESS_MODEL}.`, 'warn');
-      } else if (kind === 'thanks' || kind === 'spam') {
+      } else if (kind === 'thanks' || kind === 'chatter' || kind === 'spam') {
         settle(watch, post, reply, 'declined');
         if (written?.reason) say(agent, `Did not reply to @${author}: ${written.reason}`);
       } else leaveToUser(watch, post, reply, reasonForUser(kind));

@@ -20,7 +20,6 @@ import { type Answer, createAnswering, type OpenReply, type Watch } from './answ
 import {
   applyCheck,
   dueRecords,
-  isOver,
   makeRecord,
   registerPost,
   releaseStalePublishing,
@@ -143,7 +142,7 @@ export function createCheck(
         partition,
         thread: outcome.thread,
       });
-      if (!isOver(post)) open.push(...unanswered);
+      open.push(...unanswered);
       watched.update(post, (record) => {
         if (record.status === 'active')
           applyCheck(record, { kind: 'ok', newReplyIds: partition.newReplyIds });

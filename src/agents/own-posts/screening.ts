@@ -54,7 +54,7 @@ const FOR_USER: Partial<Record<Kind, NeedsYouEntry['reason']>> = {
 export const reasonForUser = (kind: Kind) => FOR_USER[kind];
 
 /** Only these are answered without the user. */
-export const isAnswerable = (kind: Kind) => kind === 'question' || kind === 'none';
+export const isAnswerable = (kind: Kind) => kind === 'question' || kind === 'none' || kind === 'thanks';
 
 export type SkipReason = 'own_account' | 'do_not_contact' | 'spam' | 'low_value' | 'author_already_answered';
 
@@ -78,8 +78,12 @@ export function classifyReply(
   if (reason === 'asks_for_commitment' && !automatic && !excluded) return { action: 'answer', flag: reason };
   if (reason) return { action: 'needs_you', reason };
   if (kind === 'spam') return { action: 'skip', reason: kind };
-  if (kind === 'thanks') return { action: 'skip', reason: 'low_value' };
-  return excluded ? { action: 'skip', reason: excluded } : { action: 'answer' };
+  if (kind === 'chatter') return { action: 'skip', reason: 'low_value' };
+  if (!excluded) return { action: 'answer' };
+  // Each person gets one answer from the agent. Whatever else they want to know is for the user.
+  return kind === 'question' && excluded === 'author_already_answered'
+    ? { action: 'needs_you', reason: 'open_question' }
+    : { action: 'skip', reason: excluded };
 }
 
 function exclusionOf(
@@ -101,17 +105,20 @@ export interface Open {
   flag?: 'asks_for_commitment';
 }
 
+const RANKS: Partial<Record<Kind, number>> = { none: 1, thanks: 2 };
+
 /**
- * One reply of each person below a post; their others wait for another check. Questions come first, then the
- * oldest. Replies whose answers have failed come last, so that they hold up nobody.
+ * One reply of each person below a post; their others wait for another check. Questions come first and thanks
+ * last, and the oldest of each. Replies whose answers have failed come after all others, so that they hold up
+ * nobody.
  */
 export function rankReplies<One extends Open>(open: One[], failuresOf: (reply: Candidate) => number): One[] {
-  const isStatement = ({ kind }: Open) => Number(kind === 'none');
+  const rankOf = ({ kind }: Open) => RANKS[kind] ?? 0;
   const writtenAt = ({ reply }: Open) => Date.parse(reply.datetime ?? '') || 0;
   const ranked = open.toSorted(
     (one, other) =>
       failuresOf(one.reply) - failuresOf(other.reply) ||
-      isStatement(one) - isStatement(other) ||
+      rankOf(one) - rankOf(other) ||
       writtenAt(one) - writtenAt(other),
   );
   const personOf = ({ post, reply }: Open) => `${reply.author} ${post.postId}`;

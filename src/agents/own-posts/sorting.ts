@@ -27,8 +27,9 @@ const KINDS = {
   contact: 'they want to meet, to call, to write in private or to work together, and mean it',
   politics: 'it is about politics, war, religion or hatred',
   question: 'it asks something else',
-  thanks: 'it only agrees, thanks, praises, laughs or names a friend',
   spam: 'it only advertises something, asks for followers or tricks people',
+  chatter: 'it is only a laugh, the name of a friend, or a word or two such as "so true"',
+  thanks: 'it thanks, praises or agrees',
   none: 'none of these',
 };
 

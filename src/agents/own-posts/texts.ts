@@ -14,6 +14,7 @@ export const NEEDS_YOU: Record<NeedsYouEntry['reason'], string> = {
   asks_for_commitment: 'it asks for pricing, support, a call, or a DM',
   may_need_help: 'somebody may need help',
   hostile: 'it is hostile',
+  open_question: 'it is a question that the agent leaves open',
   unclear: 'the agent does not know what to answer',
 };
 

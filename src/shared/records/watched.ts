@@ -42,7 +42,14 @@ export interface NeedsYouEntry {
   url: string | null;
   author: string;
   text: string;
-  reason: 'may_need_help' | 'asks_for_commitment' | 'sensitive_topic' | 'hostile' | 'unclear';
+  reason:
+    | 'may_need_help'
+    | 'asks_for_commitment'
+    | 'sensitive_topic'
+    | 'hostile'
+    /** The agent gives no answer, or no second one. */
+    | 'open_question'
+    | 'unclear';
   at: Ms;
 }
 

@@ -29,6 +29,7 @@ const POSTING: Partial<Record<string, OwnedPostRecord['platform']>> = {
 const REASONS: Record<string, string> = {
   may_need_help: 'somebody may need help',
   hostile: 'hostile',
+  open_question: 'has a question that is still open',
   sensitive_topic: 'sensitive topic',
   asks_for_commitment: 'asks about pricing, support, or a call',
 };
