@@ -15,11 +15,13 @@ const FORBIDS = [
 ].map((pattern) => new RegExp(pattern, 'i'));
 
 /** An agent that writes where texts of an AI are forbidden loses the account. */
-export async function bansIn(work: Pick<Work, 'findBans'>, all: string[]): Promise<Bans> {
-  const rules = all.filter((rule) => !hasSecurityThreat(rule));
+export async function bansIn(work: Pick<Work, 'findBans'>, rules: string[]): Promise<Bans> {
   const ai = rules.find((rule) => FORBIDS.some((pattern) => pattern.test(rule)));
   const promotion = ruleAgainstPromotion(rules);
   if (ai || rules.length === 0) return { ai: ai ?? '', promotion: promotion ?? '' };
-  const found = await work.findBans(rules);
-  return { ai: found.ai, promotion: promotion ?? found.promotion };
+  const harmless = rules.filter((rule) => !hasSecurityThreat(rule));
+  const found = harmless.length > 0 ? await work.findBans(harmless) : { ai: '', promotion: '' };
+  // Rules that speak to a model are not shown to it, and are probably against it.
+  const isSure = harmless.length === rules.length;
+  return { ai: found.ai || (isSure ? found.ai : undefined), promotion: promotion ?? found.promotion };
 }
