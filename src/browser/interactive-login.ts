@@ -15,12 +15,14 @@ import {
   type PlatformLogins,
   sessionOf,
 } from './logins.ts';
-import type { LoginPages } from './pages.ts';
+import type { BrowserPages, LoginPages } from './pages.ts';
 
 const TELL_AFTER_MS = 1_500;
 const LOAD_MS = 30_000;
 const LOOK_EVERY_MS = 3_000;
 const WAIT_MS = 15 * MINUTE;
+/** Most sites lead whoever is logged in away from their login page before this many looks. */
+const LOOKS_BEFORE_ASKING = 2;
 
 const NOT_SEEN = 'Could not auto-detect login. If you ARE logged in, click "I’m logged in — verify" below.';
 const NO_COOKIE = 'Still not seeing a login cookie. Please complete login in the browser tab.';
@@ -61,7 +63,7 @@ export function createOpenSessions(): UserSessions {
 }
 
 export interface InteractiveLoginOptions extends UserSessions {
-  pages: LoginPages;
+  pages: LoginPages & Pick<BrowserPages, 'newHiddenPage'>;
   logins: Logins;
   platforms: PlatformLogins;
 }
@@ -88,6 +90,8 @@ export function createInteractiveLogin(
         const { loginPage, loggedOutPaths } = platforms[platform];
         const cookieNow = async () => sessionOf(platforms[platform], await pages.cookies());
         const earlier = await cookieNow();
+        let looks = 0;
+        let isEarlierValid = false;
         await load(await room.page(), loginPage);
         const loggedIn = await waitForLogin(async () => {
           const page = await room.page();
@@ -95,8 +99,15 @@ export function createInteractiveLogin(
           // session is over, the view belongs to an agent and must be left alone.
           if (!session.done && !/^https?:/.test(page.url())) await load(page, loginPage);
           // A site may have ended the earlier login without deleting its cookie. It then stays on its login page.
-          if (earlier && isLoginAddress(page.url(), loggedOutPaths) && (await cookieNow()) === earlier)
-            return false;
+          if (earlier && isLoginAddress(page.url(), loggedOutPaths) && (await cookieNow()) === earlier) {
+            // Some sites also show that page to people who are logged in.
+            if (++looks === LOOKS_BEFORE_ASKING) {
+              showsAccount(platform).then((answer) => {
+                isEarlierValid = answer;
+              });
+            }
+            return isEarlierValid;
+          }
           return logins.isLoggedIn(platform, page);
         });
         logins.persistPlatformLoginStatus(platform, loggedIn, { source: 'login-flow' });
@@ -106,6 +117,22 @@ export function createInteractiveLogin(
       }
     } finally {
       endUserBrowserSession('login-settled', session);
+    }
+  }
+
+  /** Whether the site shows an account on its other pages. Looks out of the user's sight. Never rejects. */
+  async function showsAccount(platform: LoginPlatform): Promise<boolean> {
+    const { findAccount, loggedOutPaths } = platforms[platform];
+    try {
+      const { page, close } = await pages.newHiddenPage();
+      try {
+        const account = await findAccount?.(page);
+        return account !== undefined && !isLoginAddress(page.url(), loggedOutPaths);
+      } finally {
+        await close();
+      }
+    } catch {
+      return false;
     }
   }
 

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
 import type { Channel, PayloadOf } from '../../src/shared/shared.ts';
-import { logInToX, xLogin } from '../doubles/x-login.ts';
+import { logInToX, STAYS, xLogin } from '../doubles/x-login.ts';
 import { type Application, BOUNDS, openApplication } from './harness.ts';
 
 /** The first version had a single agent without a platform, which was always for X. */
@@ -102,6 +102,14 @@ test('the login of every agent can be checked, whatever the agent page shows', a
     loggedIn: null,
   });
   expect(await ask('check-agent-login', 'agent-gone')).toEqual({ ok: false, error: 'Agent not found' });
+});
+
+test('whoever is logged in already is told so, also where the site goes on showing its login page', async () => {
+  const page = await browser.getAgentPage();
+  const login = { name: 'auth_token', domain: '.x.com', path: '/', secure: true };
+  await page.browserContext().setCookie({ ...login, value: STAYS });
+  expect(await ask('open-browser-for-login')).toEqual({ ok: true, error: null });
+  expect(page.url()).toBe('https://x.com/i/flow/login');
 });
 
 test('a login page that cannot be reached is reported', async () => {

@@ -2,6 +2,9 @@ import type { Page } from 'puppeteer-core';
 import { expect } from 'vitest';
 import type { Site, SiteAnswer, Sites } from './sites.ts';
 
+/** A session with which the stand-in shows its login page also to whoever is logged in. */
+export const STAYS = 'stays';
+
 /**
  * A stand-in for the login of X: a form, a permanent cookie that scripts cannot read, and another page
  * afterwards. It reports when the form has been drawn, since a browser drops what is typed before that.
@@ -12,8 +15,11 @@ export const xLogin: Site = ({ url, form, method, cookies }): SiteAnswer => {
     return toHome({ 'set-cookie': cookie });
   }
   // Whoever is logged in is led away from the login page.
-  if (url.pathname === '/i/flow/login' && cookies.auth_token) return toHome();
-  if (url.pathname === '/home') return `<h1>Home of ${cookies.auth_token ? 'Ada' : 'nobody'}</h1>`;
+  const isLedAway = cookies.auth_token !== undefined && cookies.auth_token !== STAYS;
+  if (url.pathname === '/i/flow/login' && isLedAway) return toHome();
+  if (url.pathname === '/home' && cookies.auth_token)
+    return '<h1>Home of Ada</h1><a href="/ada" data-testid="AppTabBar_Profile_Link">Profile</a>';
+  if (url.pathname === '/home') return '<h1>Home of nobody</h1>';
   return `<form method="post" style="position:absolute;left:20px;top:20px">
     <input name="user" autofocus><input name="password" type="password"><button>Log in</button></form>
     <script>requestAnimationFrame(() => requestAnimationFrame(() => fetch('/form-is-there')))</script>`;
