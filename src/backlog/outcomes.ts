@@ -2,7 +2,6 @@
 
 import { ACCOUNT_RESTS } from '../engine/engine.ts';
 import { asSentence, DAY, MINUTE, type Ms, type ScheduledItem } from '../shared/shared.ts';
-import { OTHER_LANGUAGE } from '../sites/sites.ts';
 import type { Failure } from './outbox.ts';
 
 const MAX_ATTEMPTS = 3;
@@ -15,7 +14,6 @@ const SLOW_DOWN_MS = 30 * MINUTE;
 const FINAL = new Set([
   'login_required',
   'other-account',
-  OTHER_LANGUAGE,
   'site-refused',
   'withheld',
   'already-answered',

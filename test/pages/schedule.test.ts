@@ -292,6 +292,26 @@ test('texts whose time has passed are planned again, at the same time of day and
   await main.reads('#post-detail-modal h2', 'Scheduled post');
 });
 
+test('a planned text that was refused because of the language of its site leads there', async () => {
+  const refused = {
+    id: 'a',
+    type: 'post' as const,
+    content: 'Ask for money first.',
+    context: {},
+    scheduledAt: at(2, 9),
+    status: 'failed' as const,
+    reason: 'other-language',
+    error: 'LinkedIn is in German.',
+  };
+  await open([], {
+    agents: [agent('poster', { platform: 'linkedin-post' })],
+    answers: { getScheduledItems: [refused] },
+  });
+  await main.click('nav button::-p-text(Agents)');
+  await main.click('#tab-dashboard .banner.bad button::-p-text(Open LinkedIn)');
+  expect(await main.called('openInAppBrowser')).toEqual([{ url: 'https://www.linkedin.com/feed/' }]);
+});
+
 describe('empty hours', () => {
   test('become a post, which can be taken back without losing its text', async () => {
     await open([]);

@@ -1,11 +1,11 @@
 // The banner below an agent's card when only the user can end what keeps it from its work.
 
 import { html } from 'lit-html';
-import { type LiveAgent, type SiteAccount, siteAddress, type WayOut } from '../../../shared/shared.ts';
-import { isDone, platformBrand, workButton } from '../../kit/kit.ts';
+import type { LiveAgent, SiteAccount, WayOut } from '../../../shared/shared.ts';
+import { isDone, workButton } from '../../kit/kit.ts';
 import { condition } from '../agent-state.ts';
 import { replaceModel } from '../ai-settings/ai-settings.ts';
-import { followLink } from '../follow-link.ts';
+import { openSiteButton } from '../follow-link.ts';
 
 export function blockedBanner(agent: LiveAgent) {
   const { id, idleReason, wayOut } = agent;
@@ -28,8 +28,5 @@ const WAYS_OUT: Record<
   (agent: LiveAgent) => { label: string; run(): Promise<void> }
 > = {
   model: (agent) => ({ label: 'Choose another model', run: () => replaceModel(agent) }),
-  site: ({ platform }) => ({
-    label: `Open ${platformBrand(platform).name}`,
-    run: () => followLink(siteAddress(platform), 'Could not open the site.'),
-  }),
+  site: openSiteButton,
 };

@@ -4,6 +4,7 @@
 import { html } from 'lit-html';
 import type { LiveAgent, ScheduledItem } from '../../../shared/shared.ts';
 import { confirmDialog, dateTimeLabel, isDone, workButton } from '../../kit/kit.ts';
+import { openSiteButton } from '../follow-link.ts';
 import { logInAgain, loginButton } from '../site-login.ts';
 import { agentChanged, onAgentsChange, state } from '../state.ts';
 import { onLaterDays } from './days.ts';
@@ -103,5 +104,8 @@ function mend(agent: LiveAgent, item: ScheduledItem) {
   }
   if (reason === 'login_required') return loginButton(platform, () => logInAgain(platform));
   const retry = () => isDone(tarvo.retryScheduledItem({ agentId, itemId }));
-  return workButton({ label: 'Try again', look: 'small', run: retry });
+  const again = workButton({ label: 'Try again', look: 'small', run: retry });
+  if (reason !== 'other-language') return again;
+  const { label, run } = openSiteButton(agent);
+  return html`${again}<button class="button small" @click=${run}>${label}</button>`;
 }
