@@ -8,7 +8,7 @@ import { material } from './prompts/material.ts';
 
 const SECRETS = {
   HOLE: 'it speaks of an attack, strangers could get at data or accounts, or somebody saw, lost or paid what they should not have, also if that is mended now.',
-  CUSTOMER: 'it names a customer or a partner, or says what somebody pays.',
+  CUSTOMER: 'it names a customer, or says what one of them pays or has asked for.',
   KEY: 'it holds a key, a password or an address that only the company can reach.',
   LATER:
     'users cannot have it yet: it is half done, an experiment, switched off, or planned for a later day.',
@@ -44,7 +44,7 @@ function question(changes: string[]): ChatMessage[] {
     '',
     'Which word is true of each change?',
     ...Object.entries(SECRETS).map(([word, meaning]) => `${word}: ${meaning}`),
-    `${PUBLIC}: none of these. What users got, what became faster, a mended bug, tidied code and new versions of libraries are ${PUBLIC}.`,
+    `${PUBLIC}: none of these. What users got, what became faster, a service that it now works with, a price for everybody, a mended bug, tidied code and new versions of libraries are ${PUBLIC}.`,
     '',
     'Answer with one line for each change: its number, and that one word. Where several are true, take the first.',
   ];
