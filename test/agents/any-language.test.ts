@@ -2,7 +2,9 @@
 // works there all the same, or says why it does not, and then writes nothing and judges nobody.
 
 import { expect, test, vi } from 'vitest';
+import { createDelivery } from '../../src/messaging/delivery.ts';
 import { type Agent, messageOf, platformFacts } from '../../src/shared/shared.ts';
+import type { Host } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
 import { openInstagram } from '../sites/instagram-setup.ts';
@@ -132,17 +134,28 @@ My client pays sixty days after the date, and every time they call it an oversig
   [
     'messages on Instagram',
     async () => {
-      const site = await openInstagram();
+      const site = await openInstagram('', 'mila, 90 followers: Waits for a client.');
       const worker = instagramFinder(site);
-      return { site, worker, done: worker.drafts };
+      return {
+        site,
+        worker,
+        publish: sendingApproved(site, worker, 'mila'),
+        done: () => site.instagram.letters.all,
+      };
     },
   ],
   [
     'messages on LinkedIn',
     async () => {
       const site = await openLinkedIn();
+      site.linkedin.introduce('maya: Maya Lind, 1st | Founder | Malmo | | Waits for a client.');
       const worker = linkedinFinder(site);
-      return { site, worker, done: worker.drafts };
+      return {
+        site,
+        worker,
+        publish: sendingApproved(site, worker, 'maya'),
+        done: () => site.linkedin.letters.all,
+      };
     },
   ],
 ];
@@ -155,6 +168,39 @@ const sendingDrafts = (worker: ReturnType<typeof xFinder> | ReturnType<typeof re
   }
   return { ok: true };
 };
+
+/** Sends a message that the user has approved, as the queue of messages does. */
+function sendingApproved(
+  { page }: OpenSite,
+  worker: ReturnType<typeof instagramFinder> | ReturnType<typeof linkedinFinder>,
+  handle: string,
+) {
+  const { outreach, store, agent, module } = worker;
+  const { messenger = expect.unreachable() } = module;
+  const id = outreach.insertDraft({
+    agentId: agent.id,
+    handle,
+    accountKey: 'ada',
+    platform: agent.platform,
+    draft: 'Which client was the worst?',
+    profileUrl: `https://www.linkedin.com/in/${handle}/`,
+  });
+  outreach.setReviewed([id], 'approved');
+  const browser = { missingLogin: async () => undefined, recycleView: async () => {} };
+  const { deliver } = createDelivery({ store } as Host, { outreach, browser });
+  return async () => {
+    const message = outreach.getMessage(id) ?? expect.unreachable();
+    const options = {
+      requireApproval: true,
+      browser: { getAgentPage: async () => page, getPaintingAgentPage: async () => page },
+      work: worker.work() as never,
+    };
+    return deliver({ agent, message, messenger }, options).then(
+      () => ({ ok: true }),
+      (error) => ({ ok: false, error: messageOf(error) }),
+    );
+  };
+}
 
 test.each(CASES)('%s', async (_name, open) => {
   const { site, worker, find, publish, done } = await open();
@@ -181,4 +227,16 @@ test.each(CASES)('%s', async (_name, open) => {
   site.speak('');
   expect(await publish()).toMatchObject({ ok: true });
   expect(done()).toHaveLength(1);
+});
+
+test('a site that has ended the login and speaks the language of the browser asks for a login', async () => {
+  const site = await openThreads();
+  await using _ = site;
+  hurry(site.page);
+  const [{ id }] = site.threads.write('- mila, 1h ago: Nobody pays for our bikes so far.');
+  site.threads.logOut();
+  site.speak('eo');
+  const context = { postUrl: `https://www.threads.com/@mila/post/${id}`, author: 'mila' };
+  const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+  expect(await threadsAgent(site).publish(item)).toMatchObject({ reason: 'login_required' });
 });

@@ -19,6 +19,7 @@ export function serve(instagram: InstagramDouble, request: SiteRequest): SiteAns
   if (trouble.tooManyRequests) return { status: 429, body: 'Too many requests' };
   if (place === 'static') return asset(rest[0]);
   if (url.pathname === LOGIN) {
+    if (method !== 'POST' && name) return { status: 303, headers: { location: '/' } };
     if (method !== 'POST') return page(instagram, undefined, { title: 'Log in' }, loginPage);
     const headers = instagram.session(form.get('username')?.replace('@', '') ?? '').map(cookieHeader);
     return { status: 303, headers: { location: '/', 'set-cookie': headers } };

@@ -37,6 +37,7 @@ export function serve(linkedin: LinkedInDouble, request: SiteRequest): SiteAnswe
     const cookies = linkedin.session(form.get('session_key') ?? '').map(cookieHeader);
     return { status: 303, headers: { location: '/feed/', 'set-cookie': cookies } };
   }
+  if (place === 'login' && visitor) return lead('/feed/');
   if (place === 'login') return page(linkedin, undefined, 'Login', loginPage);
   if (!visitor && place === 'in' && !request.headers['sec-fetch-mode']) {
     return trouble.wall ? WALL : publicProfile(linkedin.person(what));

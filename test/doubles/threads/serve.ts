@@ -22,6 +22,7 @@ export function serve(threads: ThreadsDouble, request: SiteRequest): SiteAnswer 
     const headers = threads.session(form.get('username')?.replace('@', '') ?? '').map(cookieHeader);
     return { status: 303, headers: { location: '/', 'set-cookie': headers } };
   }
+  if (place === 'login' && name) return { status: 303, headers: { location: '/' } };
   if (place === 'login') return page(threads, undefined, 'Log in', loginPage);
   if (!name && (place === '' || place === 'search')) return { status: 303, headers: { location: '/login' } };
   /** For the later parts of a list, only the posts are returned, without the rest of the page. */
