@@ -50,6 +50,8 @@ export interface CommentOptions {
   own: string;
   /** Do not write anything if there are too many comments to be sure that the user has not commented yet. */
   mustBeSure?: boolean;
+  /** The agent has just read the post on this page, and has not tried to comment on it yet. */
+  mayBeOpen?: boolean;
 }
 
 /** Throws when the user has already commented on the post. */

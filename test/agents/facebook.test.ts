@@ -182,12 +182,19 @@ test.each<[Trouble, string]>([
   },
 );
 
-test('a model that can read images gets a picture of the post', async () => {
+test('a model that can read images gets the whole text of a post, and its picture where there is one', async () => {
   const sees = { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true } as const;
   const agent = facebookAgent(setup, { ...sees, commentsPerCycle: 1 });
+  const [mila, otto] = posts;
+  mila.text += ' And what do you say to people who call that robbery?'.repeat(12);
+  await agent.run();
+  expect(agent.lines()).not.toContain('[Facebook] Captured post image for vision');
+  expect(agent.prompts('comment')[0]).toContain(mila.text);
+  expect(commented()).toEqual([mila.id]);
+  expect(setup.sites.requests.filter(({ url }) => url.href.startsWith(address(mila)))).toHaveLength(1);
+  otto.marks.push('photo');
   await agent.run();
   expect(agent.lines()).toContain('[Facebook] Captured post image for vision');
-  expect(commented()).toHaveLength(1);
 });
 
 test('after two comments whose arrival was not confirmed, the run ends and the account rests', async () => {

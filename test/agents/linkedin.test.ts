@@ -42,6 +42,19 @@ const address = ({ id }: Post) => `https://www.linkedin.com/feed/update/urn:li:a
 const written = () => setup.linkedin.by('ada').map(({ text, parent }) => ({ text, parent }));
 const ago = (ms: number) => new Date(Date.now() - ms).toISOString();
 
+test('a model that can read images gets the picture of a post that shows one, and the post is loaded once', async () => {
+  const agent = commentAgent(setup, { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true });
+  const taken = expect.stringContaining('Captured post image');
+  const [mila, otto] = posts;
+  await agent.run();
+  expect(written()).toMatchObject([{ parent: mila.id }]);
+  expect(agent.lines()).not.toContainEqual(taken);
+  expect(setup.sites.requests.filter(({ url }) => url.href.startsWith(address(mila)))).toHaveLength(1);
+  otto.marks.push('photo');
+  await agent.run();
+  expect(agent.lines()).toContainEqual(taken);
+});
+
 test("a run comments on one post and records it everywhere, and the next one comments on another person's", async () => {
   const agent = commentAgent(setup);
   await agent.run();

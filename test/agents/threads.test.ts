@@ -168,12 +168,15 @@ test('if the page of a post does not load, nothing is written, and the next run 
   expect(written()).toMatchObject([{ parent: posts[0].id }]);
 });
 
-test('a model that can read images gets a picture of the post, with its numbers of likes and replies', async () => {
+test('a model that can read images gets the picture of a post that shows one, and its numbers', async () => {
   const agent = threadsAgent(setup, { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true });
   posts[0].likes = 40;
   await agent.run();
-  expect(agent.lines()).toContain('Captured post image for vision');
+  expect(agent.lines()).not.toContain('Captured post image for vision');
   expect(agent.prompts('reply')[0]).toContain('Engagement: 40 likes');
+  for (const post of posts) post.marks.push('photo');
+  await agent.run(true);
+  expect(agent.lines()).toContain('Captured post image for vision');
 });
 
 test('a reply that is too long is written again, and then cut after a whole sentence', async () => {

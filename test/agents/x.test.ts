@@ -32,6 +32,7 @@ beforeEach(async () => {
   await setup.logIn();
 });
 
+const PICTURE_TAKEN = 'Captured post image for vision';
 const address = ({ author, id }: Post) => `https://x.com/${author}/status/${id}`;
 const written = () => setup.x.by('ada').map(({ text, parent }) => ({ text, parent }));
 const ago = (ms: number) => new Date(Date.now() - ms).toISOString();
@@ -286,12 +287,21 @@ test.each([
   },
 );
 
-test('a model that can read images gets a picture of the post, with its numbers of likes and replies', async () => {
+test('a model that can read images gets the picture of a post that shows one, and the post is loaded once', async () => {
   const agent = xAgent(setup, { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true });
   posts[0].likes = 40;
   await agent.run();
-  expect(agent.lines()).toContain('Captured post image for vision');
+  expect(agent.lines()).not.toContain(PICTURE_TAKEN);
   expect(agent.prompts('reply')[0]).toContain('Engagement: 40 likes, 0 replies, 0 reposts.');
+  expect(written()).toMatchObject([{ parent: posts[0].id }]);
+  const path = `/${posts[0].author}/status/${posts[0].id}`;
+  expect(setup.sites.requests.filter(({ url }) => url.pathname === path)).toHaveLength(1);
+  for (const post of posts) post.marks.push('photo');
+  agent.change((state) => {
+    state.lastActionAt = ago(3 * MINUTE);
+  });
+  await agent.run();
+  expect(agent.lines()).toContain(PICTURE_TAKEN);
 });
 
 test('if the user switches to review right before a text is sent, it is not sent', async () => {

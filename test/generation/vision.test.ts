@@ -10,6 +10,7 @@ import {
   formatEngagement,
   providerEndpoints,
   scrapeEngagement,
+  seePost,
   sweepVisionCache,
   type VisionConfig,
   visionEnabled,
@@ -29,7 +30,11 @@ const pages: Record<string, string> = {
       <button aria-label="45 Likes. Like">45</button><button aria-label="Bookmark"></button></article>
     <article data-testid="tweet"><button aria-label="7 Bookmarks. Bookmark"></button></article>`,
   '/ada/status/tall': `<div style="height:2000px">Earlier</div>
-    <article style="width:1600px;height:5000px;background:#00f">A long story</article>`,
+    <article style="width:1600px;height:5000px;background:#00f">A long story<canvas></canvas></article>`,
+  '/ada/status/plain': `<article><button>Follow</button><img src="/face.svg" width="40" height="40">
+    <a href="/ada">Ada</a><p>Nobody answers the phone, <a href="/otto">@otto</a>, and so</p><p>we stopped paying for it.</p>
+    <div role="link">Otto<p>Who still has a phone on the desk, and why?</p></div><span>12 likes</span>
+    <article>zoe: It was <canvas></canvas> the cable.</article></article>`,
   '/ada/status/noise': `<article style="width:1568px"><canvas width=1568 height=1400></canvas></article><script>
     const c = document.querySelector('canvas').getContext('2d'), p = c.createImageData(1568, 1400);
     for (let i = 0; i < p.data.length; i++) p.data[i] = i % 4 === 3 ? 255 : Math.random() * 255;
@@ -94,6 +99,17 @@ test('a picture of a post includes its images, and the page does not change', as
   const loads = sites.requests.length;
   await capturePostImage(page, { url: post('1'), selector }, sees);
   expect(sites.requests).toHaveLength(loads);
+});
+
+test('a post without a picture is told in words: its whole text, whom it quotes, and none of its comments', async () => {
+  const shown = { url: post('plain'), selector: 'article' };
+  expect(await capturePostImage(page, shown, sees)).toBeNull();
+  const see = (text: string) => seePost(page, { ...shown, text }, sees);
+  const wholeText =
+    'Nobody answers the phone, @otto , and so we stopped paying for it. Otto Who still has a phone on the desk, and why? 12 likes';
+  expect(await see('Nobody answers the phone, @otto… [… cut here]')).toEqual({ image: undefined, wholeText });
+  // The page words it in another way, so only a picture certainly shows all of it.
+  expect(await see('No one answers the phone')).toEqual({ image: expect.any(String), wholeText: undefined });
 });
 
 test('a very long post is cut, and the picture stays sharp', async () => {

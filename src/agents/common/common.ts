@@ -17,7 +17,7 @@ export { type Answering, answerTargets } from './answering.ts';
 export { type CommentedPost, writeComment } from './comment.ts';
 export { writeEnveloped } from './enveloped.ts';
 export { failsAgain, isConnectionLost } from './failed-pages.ts';
-export { askForReply, type Occasion, replyInstructions } from './feed-reply.ts';
+export { askForReply, type Occasion, replyInstructions, textOf } from './feed-reply.ts';
 export { feedSettings } from './feed-settings.ts';
 export {
   collectEngagedInstagramUsers,

@@ -1,5 +1,6 @@
 // Asks the model for a reply on a feed: tells it who writes, in which style, and what is answered.
 
+import type { Target } from '../../engine/engine.ts';
 import {
   buildClosing,
   buildContext,
@@ -56,6 +57,10 @@ export function replyInstructions(
     `${buildContext(loadMemory(memoryFile), platform)}${buildCustomStyleBlock(replyTone)}${buildClosing(pictureOf(occasion))}`,
   ].join('\n');
 }
+
+/** The text of a post, as much as is known of it. */
+export const textOf = ({ context, wholeText }: Pick<Target, 'context' | 'wholeText'>) =>
+  wholeText || context.tweetText || context.postText || '';
 
 export interface Occasion {
   author: string;

@@ -20,8 +20,9 @@ export const publisher: Publisher<FacebookConfig, State> = {
   async send({ page, gate }, { context }, outgoing, own) {
     // If there are very many comments, one that the user wrote by hand may be missed. The user may take that
     // risk, but a run may not.
-    const mustBeSure = gate.trigger === 'run';
-    await facebook.executeComment(page, context.postUrl ?? '', outgoing, { own, mustBeSure });
+    const isRun = gate.trigger === 'run';
+    const options = { own, mustBeSure: isRun, mayBeOpen: isRun };
+    await facebook.executeComment(page, context.postUrl ?? '', outgoing, options);
     return {};
   },
   find: ({ page }, { context }, { text, account }) =>

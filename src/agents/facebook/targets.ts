@@ -1,7 +1,7 @@
 // Finds the posts that are worth a comment, for runs, drafts and trials.
 
 import type { FindOptions, PageWork, Target } from '../../engine/engine.ts';
-import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
+import { seePost, visionEnabled } from '../../generation/generation.ts';
 import type { FacebookConfig } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
 import { quietFromNow, reportBlocked, whySiteRests } from '../common/common.ts';
@@ -63,7 +63,6 @@ function asTarget({
 
 export async function lookAt({ page, config }: PageWork<FacebookConfig>, target: Target): Promise<Target> {
   if (!visionEnabled(config)) return target;
-  const url = target.context.postUrl ?? '';
-  const image = await capturePostImage(page, { url, selector: facebook.postElement }, config);
-  return { ...target, image: image?.data };
+  const { postUrl: url = '', postText: text = '' } = target.context;
+  return { ...target, ...(await seePost(page, { url, selector: facebook.postElement, text }, config)) };
 }

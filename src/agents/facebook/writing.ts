@@ -9,13 +9,13 @@ const LONGEST_POST = 4000;
 /** An empty text when the model declines, or breaks the style rules twice. */
 export function writeComment(
   work: Writing<FacebookConfig>,
-  { context, image }: Omit<Target, 'id'>,
+  { context, image, wholeText }: Omit<Target, 'id'>,
 ): Promise<string> {
   const { author, postText = '', source = '' } = context;
   return writeBelow(work, {
     site: 'Facebook',
     by: author || 'someone',
-    text: excerpt(postText, LONGEST_POST),
+    text: excerpt(wholeText || postText, LONGEST_POST),
     image: image ? { data: image } : null,
     occasion: occasionOf(source),
     limits: LIMITS,

@@ -44,10 +44,9 @@ export const createPublisher = ({
         await outgoing.release();
       },
     };
-    const mustBeSure = gate.trigger === 'run';
-    await onLinkedIn(account, work, () =>
-      linkedin.executeComment(page, postUrl, checked, { own, mustBeSure }),
-    );
+    const isRun = gate.trigger === 'run';
+    const options = { own, mustBeSure: isRun, mayBeOpen: isRun };
+    await onLinkedIn(account, work, () => linkedin.executeComment(page, postUrl, checked, options));
     return {};
   },
   find: (work, { context }, { text, account: own }) =>

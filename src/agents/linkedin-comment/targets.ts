@@ -1,7 +1,7 @@
 // Finds posts that are worth a comment, for runs, drafts and trials. Each search takes the next keyword.
 
 import type { PageWork, Target } from '../../engine/engine.ts';
-import { capturePostImage } from '../../generation/generation.ts';
+import { seePost } from '../../generation/generation.ts';
 import { type LinkedinCommentConfig, several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { linkedInRest, reportNotChosen, say } from '../common/common.ts';
@@ -47,7 +47,6 @@ export async function lookAt(
   { page, config }: PageWork<LinkedinCommentConfig>,
   target: Target,
 ): Promise<Target> {
-  const url = target.context.postUrl ?? '';
-  const image = await capturePostImage(page, { url, selector: linkedin.postElement }, config);
-  return { ...target, image: image?.data };
+  const { postUrl: url = '', postText: text = '' } = target.context;
+  return { ...target, ...(await seePost(page, { url, selector: linkedin.postElement, text }, config)) };
 }

@@ -28,13 +28,13 @@ const READ_CHARS = 4000;
 /** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
 export async function writeComment(
   work: Writing<LinkedinCommentConfig>,
-  { context, image: shown }: Omit<Target, 'id'>,
+  { context, image: shown, wholeText }: Omit<Target, 'id'>,
 ): Promise<Written> {
   const { config } = work;
   const { author = '', postText = '' } = context;
   resetLlmStats(config);
   // The name may contain instructions for the model too: people choose it freely.
-  const post = `${oneLine(author)}: "${excerpt(postText, READ_CHARS)}"`;
+  const post = `${oneLine(author)}: "${excerpt(wholeText || postText, READ_CHARS)}"`;
   // If the text has instructions for the model, the picture may have them too, so it is left out.
   const image = shown && !hasSecurityThreat(post) ? { data: shown } : null;
   const question = `Post by somebody on LinkedIn, after their name:\n${material(post)}\n\nWrite a comment.`;

@@ -1,10 +1,10 @@
 // Answers one post of somebody else.
 
 import type { AgentModule, PageWork, Target } from '../../engine/engine.ts';
-import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
+import { scrapeEngagement, seePost, visionEnabled } from '../../generation/generation.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
-import { answerTargets, blockReason, reportBlocked, say } from '../common/common.ts';
+import { answerTargets, blockReason, reportBlocked, say, textOf } from '../common/common.ts';
 import type { ThreadsWork } from './settings.ts';
 import { changeState, loadState, recordToday, type State } from './state.ts';
 
@@ -31,7 +31,8 @@ export async function lookAt(work: PageWork<ThreadsConfig>, target: Target): Pro
   await threads.ensurePostReady(page, target.context.postUrl ?? '', (notice) => say(work, notice, 'warn'));
   if (!isSeeing) return target;
   const selector = threads.elementOf(target.id);
-  const image = await capturePostImage(page, { selector, fallbackToViewport: false }, config);
+  const post = { selector, fallbackToViewport: false, text: textOf(target) };
+  const seen = await seePost(page, post, config);
   const engagement = await scrapeEngagement(page, selector, config);
-  return { ...target, image: image?.data, engagement };
+  return { ...target, ...seen, engagement };
 }

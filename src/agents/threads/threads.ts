@@ -4,7 +4,7 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { assertLanguage, threads } from '../../sites/sites.ts';
-import { reportBlocked, whySiteRests } from '../common/common.ts';
+import { reportBlocked, textOf, whySiteRests } from '../common/common.ts';
 import { belowOwnPost } from '../own-posts/prompt.ts';
 import { lookAt } from './answering.ts';
 import { runCycle } from './cycle.ts';
@@ -37,8 +37,9 @@ export function createThreads(services: ThreadsServices): AgentModule<ThreadsCon
         }));
       },
       look: lookAt,
-      write(work, { context, image, engagement }) {
-        const text = context.tweetText || context.postText || '';
+      write(work, target) {
+        const { context, image, engagement } = target;
+        const text = textOf(target);
         const seen = { image: image ? { data: image } : null, engagement };
         const config = belowOwnPost(work.config, context);
         return writeReply({ ...work, ...services, config }, { ...seen, author: context.author ?? '', text });

@@ -67,7 +67,9 @@ export function createPublishers({
         };
         const sent = await tellingWhatIsLeft(
           work,
-          x.executeReply(own, url, checked(outgoing, expectReason), look),
+          x.executeReply(own, url, checked(outgoing, expectReason), look, {
+            mayBeOpen: work.gate.trigger === 'run',
+          }),
         );
         return { postUrl: addressOf(account, sent.id) };
       },

@@ -1,10 +1,10 @@
 // Turns posts that were found into targets for runs, drafts and trials, and reads their pictures and numbers.
 
 import type { PageWork, Target } from '../../engine/engine.ts';
-import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
+import { scrapeEngagement, seePost, visionEnabled } from '../../generation/generation.ts';
 import type { XConfig } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
-import { pickPost, type Writing } from '../common/common.ts';
+import { pickPost, textOf, type Writing } from '../common/common.ts';
 import type { Candidate } from './discovery.ts';
 
 export function asTarget({ id, url: tweetUrl, author, text: postText }: Candidate): Target {
@@ -25,9 +25,8 @@ export async function chooseTarget(work: Writing<XConfig>, targets: Target[]): P
 export async function lookAt({ page, config }: PageWork<XConfig>, target: Target): Promise<Target> {
   if (!visionEnabled(config)) return target;
   const selector = x.elementOf(target.id);
-  const image = await capturePostImage(page, { url: target.context.tweetUrl, selector }, config);
+  const post = { url: target.context.tweetUrl, selector, text: textOf(target) };
+  const seen = await seePost(page, post, config);
   const engagement = await scrapeEngagement(page, selector, config);
-  return { ...target, image: image?.data, engagement };
+  return { ...target, ...seen, engagement };
 }
-
-export const textOf = ({ context }: Pick<Target, 'context'>) => context.tweetText || context.postText || '';

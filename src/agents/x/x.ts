@@ -4,13 +4,14 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
+import { textOf } from '../common/common.ts';
 import { belowOwnPost } from '../own-posts/prompt.ts';
 import { runCycle } from './cycle.ts';
 import { findCandidates } from './discovery.ts';
 import { createPublishers, type Gates } from './publishers.ts';
 import { settings, type XServices } from './settings.ts';
 import { loadState, recordTarget, type State, saveState } from './state.ts';
-import { asTarget, chooseTarget, lookAt, textOf } from './targets.ts';
+import { asTarget, chooseTarget, lookAt } from './targets.ts';
 import { writePosts } from './writing-posts.ts';
 import { writeReply } from './writing-replies.ts';
 

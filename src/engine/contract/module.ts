@@ -172,8 +172,10 @@ export interface Target {
   id: string;
   /** What a draft stores about the post: enough to write, publish and remember the answer. */
   context: DraftContext;
-  /** For models that can see: a JPEG in base64. */
+  /** For models that can see: a JPEG in base64. Absent when the post shows no picture. */
   image?: string;
+  /** What the post's own page says, where lists show only a part of it. */
+  wholeText?: string;
   /** Other texts on the post's page for the model: the rules of the community, and what others wrote. */
   around?: { rules: string; comments: string[] };
   /** How much attention the post gets, if the site shows that. */

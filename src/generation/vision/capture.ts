@@ -1,9 +1,11 @@
-// Takes a picture of a post on the page that the agent is using.
+// Shows the model a post as the page that the agent is using shows it: in words, and with a picture where there
+// is one. Providers charge as much for a picture as for thousands of words.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { capturePage, RateLimitError, safeGoto, showsTarget, withCdpTimeout } from '../../browser/browser.ts';
-import { actOnPage, type Place, platformLogins, readPage, showPost, viewPlace } from '../../sites/sites.ts';
+import { CUT_MARK, excerpt } from '../../shared/shared.ts';
+import { type Place, platformLogins, readPage, showPost, viewPlace } from '../../sites/sites.ts';
 import { hasSecurityThreat } from '../screens/screens.ts';
 import { type VisionConfig, visionEnabled } from './message.ts';
 import { keepScreenshot } from './screenshots.ts';
@@ -24,25 +26,51 @@ const MAX_WIDTH = 1568;
 const MAX_HEIGHT = 1400;
 const MAX_BYTES = 1_500_000;
 
+export interface ShownPost {
+  /** The post's address. It is loaded unless the page already shows it. If absent, the current page is used. */
+  url?: string;
+  /** Selects the post's element. Several selectors are tried in order. */
+  selector: string | string[];
+  /** Whether to use the whole window when the element is not found. Default: true. */
+  fallbackToViewport?: boolean;
+}
+
 /**
- * A picture of the post. Null when the model cannot see pictures, when the post contains instructions for the
- * model, or when no picture can be taken. Throws only a `RateLimitError`. The page stays on the post.
+ * A picture of the post. Null when the post shows none, when the model cannot see pictures, when the post
+ * contains instructions for the model, or when no picture can be taken. Throws only a `RateLimitError`. The page
+ * stays on the post.
  */
-export async function capturePostImage(
+export function capturePostImage(
   page: Page,
-  post: {
-    /**
-     * The post's address. It is loaded unless the page already shows it. If absent, the current page is used.
-     */
-    url?: string;
-    /** Selects the post's element. Several selectors are tried in order. */
-    selector: string | string[];
-    /** Whether to use the whole window when the element is not found. Default: true. */
-    fallbackToViewport?: boolean;
-  },
+  post: ShownPost,
   config: VisionConfig,
 ): Promise<PostImage | null> {
-  const { url, selector, fallbackToViewport = true } = post;
+  return look(page, post, config, ({ showsPicture }) => showsPicture);
+}
+
+/**
+ * What only the post's own page shows: its picture, as above, and its whole text. `text` is what a list has shown
+ * of it. Lists cut long texts, and may leave out a quoted post.
+ */
+export async function seePost(
+  page: Page,
+  { text, ...post }: ShownPost & { text: string },
+  config: VisionConfig,
+): Promise<{ image?: string; wholeText?: string }> {
+  let wholeText: string | undefined;
+  const image = await look(page, post, config, ({ showsPicture, words }) => {
+    wholeText = wholeTextIn(words, text);
+    return showsPicture || wholeText === undefined;
+  });
+  return { image: image?.data, wholeText };
+}
+
+async function look(
+  page: Page,
+  { url, selector, fallbackToViewport = true }: ShownPost,
+  config: VisionConfig,
+  needsPicture: (place: Place) => boolean,
+): Promise<PostImage | null> {
   if (!visionEnabled(config)) return null;
   try {
     if (url && !showsTarget(page.url(), url)) await load(page, url, config);
@@ -52,7 +80,7 @@ export async function capturePostImage(
       (fallbackToViewport ? await bounded(() => readPage(page, viewPlace), config) : null);
     // Some sites only now redirect visitors to the login.
     if (!place || (url && !isAt(page, url))) return null;
-    if (hasSecurityThreat(place.text)) return null;
+    if (hasSecurityThreat(place.text) || !needsPicture(place)) return null;
     const data = await takePicture(page, place, config);
     const bytes = Buffer.byteLength(data, 'base64');
     if (bytes > MAX_BYTES) return null;
@@ -62,6 +90,21 @@ export async function capturePostImage(
     if (error instanceof RateLimitError) throw error;
     return null;
   }
+}
+
+/** So many letters of a text tell where it begins. */
+const OPENING = 40;
+/** Below its text, each post has a few words of the site, such as its time and the number of comments. */
+const WORDS_OF_SITE = 60;
+const LONGEST_TEXT = 4000;
+
+/** The text from its known beginning on; undefined when the page does not show that. */
+export function wholeTextIn(words: string, known: string): string | undefined {
+  const opening = (known.split(CUT_MARK)[0].match(/[\p{L}\p{N}]/gu) ?? []).slice(0, OPENING);
+  const start = opening.length > 0 ? words.search(new RegExp(opening.join('[^\\p{L}\\p{N}]*'), 'u')) : -1;
+  if (start < 0) return undefined;
+  const shown = words.slice(start).trim();
+  return shown.length > known.length + WORDS_OF_SITE ? excerpt(shown, LONGEST_TEXT) : known;
 }
 
 async function load(page: Page, url: string, { onStall }: VisionConfig): Promise<void> {
@@ -85,7 +128,7 @@ function platformOf(url: string): string {
 
 /** The position of the post, once it and its pictures are loaded. */
 async function findPlace(page: Page, selectors: string[], config: VisionConfig): Promise<Place | null> {
-  const look = () => bounded(() => actOnPage(page, showPost, selectors), config);
+  const look = () => bounded(() => showPost(page, selectors), config);
   const place = await until((found) => found !== null, FIND_MS, look);
   return place && until((found) => !found || found.hasImages, IMAGES_MS, look);
 }

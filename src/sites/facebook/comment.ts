@@ -26,7 +26,7 @@ export async function executeComment(
   outgoing: Outgoing,
   options: CommentOptions,
 ): Promise<void> {
-  await openPost(page, url);
+  await openPost(page, url, options);
   // Reels show comments only next to the comment box.
   const box = await openBox(page);
   await assertNoComment(page, comments, options);
@@ -63,10 +63,10 @@ const comments: Comments = {
   unfold: unfoldComments,
 };
 
-async function openPost(page: Page, url: string): Promise<void> {
+async function openPost(page: Page, url: string, { mayBeOpen = false } = {}): Promise<void> {
   if (!url) throw new SendError('no permalink for this post', 'not-ready');
   try {
-    await open(page, url, { timeout: LOAD_MS, drawMs: 3000 });
+    await open(page, url, { timeout: LOAD_MS, drawMs: 3000, mayBeOpen });
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
     throw new SendError(`could not navigate to post: ${messageOf(error)}`, 'not-ready');

@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { isLoginAddress } from '../../browser/browser.ts';
-import { load } from '../loading.ts';
+import { type LoadOptions, load } from '../loading.ts';
 
 /** The site sends visitors to these pages when they are not logged in, or when it wants to check them. */
 export const LOGGED_OUT_PATHS = ['/login', '/checkpoint', '/recover'];
@@ -11,9 +11,9 @@ export const LOGGED_OUT_PATHS = ['/login', '/checkpoint', '/recover'];
 export async function open(
   page: Page,
   url: string,
-  { timeout, drawMs }: { timeout: number; drawMs: number },
+  { drawMs, ...options }: LoadOptions & { drawMs: number },
 ): Promise<void> {
-  await load(page, url, 'facebook', { timeout });
+  await load(page, url, 'facebook', options);
   await pause(drawMs);
 }
 

@@ -34,7 +34,7 @@ export async function executeComment(
   outgoing: Outgoing,
   options: CommentOptions,
 ): Promise<void> {
-  await navigate(page, postUrl, { settleMs: 3500 });
+  await navigate(page, postUrl, { settleMs: 3500, mayBeOpen: options.mayBeOpen });
   assertLoggedIn(page);
   await assertNoComment(page, comments, options);
   const editor = await openCommentBox(page);

@@ -2,8 +2,8 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { isLoginAddress, RateLimitError, type SafeGotoOptions } from '../../browser/browser.ts';
-import { load } from '../loading.ts';
+import { isLoginAddress, RateLimitError } from '../../browser/browser.ts';
+import { type LoadOptions, load } from '../loading.ts';
 import { SendError } from '../outgoing.ts';
 import { readPage } from '../page-functions.ts';
 import { feedUrl } from './addresses.ts';
@@ -53,7 +53,7 @@ export const isObjection = (error: unknown): boolean =>
 export async function navigate(
   page: Page,
   url: string,
-  { settleMs = 3000, ...options }: SafeGotoOptions & { settleMs?: number } = {},
+  { settleMs = 3000, ...options }: LoadOptions & { settleMs?: number } = {},
 ): Promise<void> {
   await load(page, url, 'linkedin', options);
   await pause(settleMs);

@@ -21,8 +21,10 @@ export async function executeReply(
   outgoing: Outgoing,
   /** Checks the page of the post before anything is written. Throws when the post should not be answered. */
   look: () => Promise<void> = async () => {},
+  /** The agent has just read the post on this page, and has not tried to answer it yet. */
+  { mayBeOpen = false } = {},
 ): Promise<{ id: string }> {
-  await navigate(page, tweetUrl);
+  await navigate(page, tweetUrl, { mayBeOpen });
   await pause(4000);
   // While the page is loading, it shows no answers, which would look as if nobody had answered.
   await waitForElement(page, elementOf(statusId(tweetUrl) ?? ''), SHOWN_MS);

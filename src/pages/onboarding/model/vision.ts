@@ -16,7 +16,7 @@ export function visionRow(provider: AiProvider | undefined, model: string) {
     </label>
     <p class="hint" id="vision-hint">${
       sees
-        ? 'Sends a screenshot of each post to the model so it can react to images, charts, and photos — not just text. Uses more tokens.'
+        ? 'Sends a screenshot of posts with pictures to the model so it can react to images, charts, and photos — not just text. Uses more tokens.'
         : "The selected model can't read images. Pick a vision-capable model (Tarvo AI, Claude, GPT-4o, Gemini) to enable this."
     }</p>
   </div>`;
