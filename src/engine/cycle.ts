@@ -20,7 +20,7 @@ import {
 import { OTHER_LANGUAGE, SendError } from '../sites/sites.ts';
 import type { Host } from '../store/store.ts';
 import type { AgentModule, UnfinishedTask } from './contract/module.ts';
-import type { RunOptions } from './contract/run-options.ts';
+import type { RunOptions, TriggerType } from './contract/run-options.ts';
 import type { Work, WorkDesk, WorkOptions } from './contract/work.ts';
 import { jitterMs, skipReason } from './humanlike-timing.ts';
 import { isLoginMissing, tellingLastPage } from './last-page.ts';
@@ -52,8 +52,8 @@ export interface CycleServices {
   handleRateLimit(agentId: string): void;
   /** The agent's task needs further runs. */
   continueLater(agentId: string, task: UnfinishedTask): void;
-  /** Agents whose last run met no network. */
-  offline: Set<string>;
+  /** Agents whose last run met no network, with what had started it. */
+  offline: Map<string, TriggerType | undefined>;
   /** For testing the watchdog: makes a run hang for this many milliseconds, or for ever. */
   testHang?: string;
 }
@@ -282,8 +282,8 @@ export function createCycle(host: Host, services: CycleServices) {
   }
 
   /** What looks like a broken site, an empty one or a login page was none of these. */
-  function blameNetwork({ agent, emit, report }: Cycle): void {
-    services.offline.add(agent.id);
+  function blameNetwork({ agent, options, emit, report }: Cycle): void {
+    services.offline.set(agent.id, options.triggerType);
     if (report.loggedOut) emit('status', 'running');
     Object.assign(report, { loggedOut: false, failure: undefined, found: null });
     Object.assign(report, { wayOut: undefined, isStrangePage: undefined, modelFailure: undefined });

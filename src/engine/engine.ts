@@ -247,7 +247,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
   };
   const atWork = createAtWork();
   const continuations = createAlarms();
-  const offline = new Set<string>();
+  const offline: RunServices['offline'] = new Map();
   const restoring = createAlarms();
   const buildAgentContext = createContextBuilder(host, options);
 
@@ -278,6 +278,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     }
     queue.withdraw(agentId);
     continuations.cancel(agentId);
+    offline.delete(agentId);
     return wasRunning;
   }
   const isStopRequested = (agentId: string) => atWork.isWorking(agentId) && atWork.isStopRequested(agentId);
@@ -358,7 +359,11 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
   /** Makes up for runs that met no network, as for those that were missed while the computer slept. */
   async function goOnOnline(): Promise<void> {
     if (offline.size === 0 || isPaused() || !(await host.hasNetwork())) return;
-    automations.runLate([...offline]);
+    for (const [agentId, triggerType] of offline) {
+      // The user had planned this one run, whatever else the agent does.
+      if (triggerType === 'calendar_schedule') void queue.enqueueAgentRun(agentId, { triggerType });
+      else automations.runLate(agentId);
+    }
     offline.clear();
   }
 

@@ -125,14 +125,15 @@ test('a run that met no network is made up for once it is back, but not for agen
   const ran = () => runs.map(({ agentId }) => agentId).join('');
   vi.mocked(host.hasNetwork).mockResolvedValue(false);
   for (const id of ['a', 'b']) service.startAgentScheduler(id);
-  for (const id of ['a', 'b', 'c']) await service.enqueueAgentRun(id);
+  for (const id of ['a', 'b']) await service.enqueueAgentRun(id);
+  await service.enqueueAgentRun('c', { triggerType: 'calendar_schedule' });
   await goOn?.();
   expect(ran()).toBe('abc');
   vi.mocked(host.hasNetwork).mockResolvedValue(true);
   await goOn?.();
   await vi.waitUntil(service.isIdle);
   await goOn?.();
-  expect(ran()).toBe('abca');
+  expect(ran()).toBe('abcac');
 });
 
 test('what only the user can end stays on the card until a run works again', async () => {

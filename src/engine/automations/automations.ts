@@ -49,8 +49,8 @@ export interface Automations {
    * hour. Several missed runs count as one.
    */
   missedBySleep(agentIds: string[]): void;
-  /** Runs agents once that are on. Those with fixed hours go on at their next time. */
-  runLate(agentIds: string[]): void;
+  /** Runs the agent once if it is on. One with fixed hours goes on at its next time. */
+  runLate(agentId: string): void;
   /** Deletes the planned runs of a deleted agent. */
   forgetAgent(agentId: string): void;
   /**

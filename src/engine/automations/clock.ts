@@ -251,12 +251,9 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     tick,
     missedBySleep,
     makeUp,
-    runLate(agentIds: string[]): void {
-      const now = Date.now();
-      for (const id of agentIds) {
-        const agent = findAgent(store, id);
-        if (agent?.schedulerOn && !recurringRule(agent) && !rests(agent, now)) void offer(id);
-      }
+    runLate(agentId: string): void {
+      const agent = findAgent(store, agentId);
+      if (agent?.schedulerOn && !recurringRule(agent) && !rests(agent, Date.now())) void offer(agentId);
     },
     isWatched: () => jobs.size > 0,
     live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null } {
