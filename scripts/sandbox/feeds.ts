@@ -78,7 +78,7 @@ export function answerForFeeds({ system, user }: ModelRequest): string | undefin
 }
 
 const kindOf = (text: string) =>
-  /cost|demo/.test(text) ? 'price' : /\?/.test(text) ? 'question' : text.length < 20 ? 'thanks' : 'none';
+  /cost|demo/.test(text) ? 'price' : /\?/.test(text) ? 'question' : text.length < 20 ? 'chatter' : 'none';
 
 type Texts = [about: RegExp, text: string][];
 

@@ -115,15 +115,28 @@ test('thanks get an answer as well, but leave half of the day to questions', asy
   expect(answered().map(({ to }) => to)).toEqual(['otto', 'pia']);
 });
 
-test('a question for which there was no room in three days is left to the user', async () => {
-  const { site } = begin('threads');
+test('replies wait for a model that is away, and for room; after three days they are left to the user', async () => {
+  const { site, feed, by } = begin('threads');
   const watch = watchPosts(site);
+  const { sorted } = watch.answers;
+  const away = () => {
+    throw new Error('Ollama does not answer. Start it.');
+  };
   watch.user.left = 0;
+  watch.answers.sorted = away;
+  await watch.check();
+  await setTimeout(10 * 60 * 60_000);
+  await watch.check();
+  expect(waitingIn(watch)).toEqual([]);
+  watch.answers.sorted = sorted;
+  await setTimeout(20 * 60_000);
   await watch.check();
   expect(waitingIn(watch)).toEqual(['rude', 'sam']);
+  feed.post('lea', 'Nice one, I had not thought of that.', by('ada').id);
+  watch.answers.sorted = away;
   await setTimeout(72 * 60 * 60_000);
   await watch.check();
-  expect(waitingIn(watch)).toEqual(['otto', 'rude', 'sam']);
+  expect(waitingIn(watch)).toEqual(['lea', 'otto', 'rude', 'sam']);
 });
 
 test('a wrong handle stops the checks of the posts only until it is corrected', async () => {

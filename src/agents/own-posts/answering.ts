@@ -90,7 +90,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
      * may get one from the agent.
      */
     async sortAll(work: PageWork, watch: Watch, conversation: Conversation): Promise<OpenReply[]> {
-      const { agent, exclusions, answeredBelow } = watch;
+      const { exclusions, answeredBelow } = watch;
       const { post, partition, thread } = conversation;
       for (const reply of partition.ownerAnswered) recordOwnAnswer(watch, post, reply);
       await sort(work, watch, post, partition.fresh);
@@ -98,8 +98,8 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       const open: OpenReply[] = [];
       const settled: Settled[] = [];
       for (const reply of partition.fresh) {
-        const isGivenUp = () => badHours.isHopeless(`${agent.id} ${reply.id}`);
-        const kind = sorted.get(reply.id) ?? (isGivenUp() ? 'unclear' : undefined);
+        // While the model is away, replies wait for it as long as the post is watched.
+        const kind = sorted.get(reply.id) ?? (isOver(post) ? 'unclear' : undefined);
         if (!kind) continue;
         const verdict = classifyReply(reply.author, kind, answered, exclusions);
         if (verdict.action !== 'answer') settled.push({ reply, verdict });
