@@ -10,7 +10,7 @@ export function createForgetting({ getDb }: Connection) {
     forgetAgent(agentId: string, others: string[] = []): number {
       const db = getDb();
       const values = { agentId, others: JSON.stringify(others) };
-      return db.transaction(() => {
+      return db.erase(() => {
         // Otherwise they would count as messages to these people.
         const { changes } = db.run(
           `UPDATE messages SET status = 'skipped' WHERE agent_id = ? AND ${IS_OPEN}`,

@@ -47,6 +47,8 @@ export interface Database {
   exec(script: string): void;
   /** Makes all changes of `work` or, if it throws, none. `work` must be synchronous. Calls may be nested. */
   transaction<T>(work: () => T): T;
+  /** Like `transaction`, for what is deleted for good: it is then also gone from the write-ahead log. */
+  erase<T>(work: () => T): T;
   /** Adds a column that is missing in older files. Returns false when it already exists. */
   addColumn(table: string, column: string, declaration: string): boolean;
   close(): void;
@@ -281,6 +283,18 @@ function wrap(
       }),
     exec: (script) => watched(() => connection.exec(script)),
     transaction: (work) => watched(() => together(work)),
+    erase(work) {
+      const result = db.transaction(work);
+      if (depth > 0) return result;
+      try {
+        connection.exec('PRAGMA busy_timeout = 0; PRAGMA wal_checkpoint(TRUNCATE)');
+      } catch {
+        // Somebody reads the file. The log stays until the next time, or until the file is closed.
+      } finally {
+        connection.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT}`);
+      }
+      return result;
+    },
     addColumn(table, column, declaration) {
       const columns = db.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table);
       if (columns.some(({ name }) => name === column)) return false;

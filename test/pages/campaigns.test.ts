@@ -5,13 +5,14 @@ import { valueText } from '../../src/pages/main/campaigns/patch-text.ts';
 import { contactQuality, standing } from '../../src/pages/main/campaigns/standing.ts';
 import { applyPlan } from '../../src/pages/main/campaigns/wizard/plan.ts';
 import { missingIn, newWizard } from '../../src/pages/main/campaigns/wizard/state.ts';
-import type {
-  CampaignInput,
-  CampaignOutlook,
-  CampaignOverview,
-  CampaignProspect,
-  CampaignStep,
-  ResearchPlan,
+import {
+  agentContextSnapshot,
+  type CampaignInput,
+  type CampaignOutlook,
+  type CampaignOverview,
+  type CampaignProspect,
+  type CampaignStep,
+  type ResearchPlan,
 } from '../../src/shared/shared.ts';
 import { initial } from './agents.ts';
 import { campaign, email, mailbox, profile, queueAnswers } from './emails.ts';
@@ -539,6 +540,26 @@ test('the model chooses new sources, and this can be undone', async () => {
       'dentists in Kiel am Main',
   );
   expect(await main.value('#campaign-offer')).toBe('A trial');
+});
+
+test.each([
+  ['keeps its settings after a rename', {}, undefined],
+  [
+    'loses what was meant for another business',
+    { productUrl: 'https://gym.example' },
+    { icpDescription: '', localSearchQueries: [], offer: '' },
+  ],
+])('a campaign that takes over the profile %s', async (_what, former, settings) => {
+  const contextSnapshot = { ...agentContextSnapshot(profile), businessName: 'Gym', ...former };
+  const stored = { sourceMode: 'organic' as const, icpDescription: 'Schools', offer: 'A free class' };
+  await open([campaign('c1', { settings: stored, contextSnapshot })]);
+  await openCampaign('Settings');
+  await main.click('button::-p-text(Review & update snapshot)');
+  await main.click('.question button::-p-text(Update)');
+  await main.reads('.toast', /^Campaign context snapshot updated\./);
+  const [{ campaign: sent }] = await main.called('saveEmailCampaign');
+  expect(sent.contextSnapshot?.businessName).toBe('Northwind');
+  expect(sent.settings).toEqual(settings);
 });
 
 test('a change from the chat replaces what was typed before, but only in its own fields', async () => {

@@ -64,6 +64,29 @@ test('a transaction that fails is undone, and one inside another undoes only its
   db.close();
 });
 
+test('what is erased is in none of the files, unless somebody reads them just now', () => {
+  const db = open();
+  const hasSecret = () =>
+    readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes('SECRET'));
+  const erase = () => db.erase(() => db.run('DELETE FROM people'));
+  const add = () => db.run('INSERT INTO people (name) VALUES (?)', 'SECRET');
+  add();
+  expect(hasSecret()).toBe(true);
+  erase();
+  expect(hasSecret()).toBe(false);
+  add();
+  add();
+  const reader = open({ readOnly: true });
+  const rows = reader.each('SELECT * FROM people')[Symbol.iterator]();
+  rows.next();
+  expect(erase()).toMatchObject({ changes: 2 });
+  rows.return?.();
+  reader.close();
+  erase();
+  expect(hasSecret()).toBe(false);
+  db.close();
+});
+
 test('each migration runs once per file, and one that failed is tried again at the next opening', () => {
   const ran: string[] = [];
   const failures: string[] = [];

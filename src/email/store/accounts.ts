@@ -111,7 +111,7 @@ export function createAccounts({ getDb }: Connection) {
     /** Only the address stays, by which a new mailbox takes over the conversations of this one. */
     deleteAccount(id: string): void {
       const db = getDb();
-      db.transaction(() => {
+      db.erase(() => {
         db.run('UPDATE email_accounts SET deleted_at = ?1, updated_at = ?1 WHERE id = ?2', isoTime(), id);
         forgetMailboxes(db);
       });

@@ -93,7 +93,7 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
 
   function deleteCampaign(id: string): Forgotten {
     const db = getDb();
-    return db.transaction(() => {
+    return db.erase(() => {
       db.run(
         `UPDATE campaigns SET status = 'archived', deleted_at = ?1, updated_at = ?1
          WHERE id = ?2 AND deleted_at IS NULL`,

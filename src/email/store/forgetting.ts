@@ -59,7 +59,7 @@ export function forgetMailboxes(db: Database): void {
 
 /** Earlier versions only marked what was deleted. */
 export function forgetDeleted(db: Database): void {
-  db.transaction(() => {
+  db.erase(() => {
     forgetMailboxes(db);
     const campaigns = db.all<{ id: string }>(
       `SELECT id FROM campaigns WHERE deleted_at IS NOT NULL AND name <> ''`,

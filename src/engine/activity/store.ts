@@ -67,7 +67,7 @@ export function openActivityStore(userDataDir?: string, { readOnly = false } = {
     },
     forgetAgent(agentId: string): void {
       const db = getDb();
-      db.transaction(() => {
+      db.erase(() => {
         db.run(`${FORGET_ACTIONS}, agent_name = '${DELETED}' WHERE agent_id = ?`, agentId);
         db.run(`UPDATE agent_runs SET agent_name = '${DELETED}', error = NULL WHERE agent_id = ?`, agentId);
         db.run('DELETE FROM run_logs WHERE agent_id = ?', agentId);
@@ -75,7 +75,10 @@ export function openActivityStore(userDataDir?: string, { readOnly = false } = {
     },
     forgetEmails(messageIds: string[]): void {
       const keys = JSON.stringify(messageIds);
-      getDb().run(`${FORGET_ACTIONS} WHERE dedup_key IN (SELECT 'email:' || value FROM json_each(?))`, keys);
+      const db = getDb();
+      db.erase(() =>
+        db.run(`${FORGET_ACTIONS} WHERE dedup_key IN (SELECT 'email:' || value FROM json_each(?))`, keys),
+      );
     },
     ...createReads(getDb),
     summary: createSummary(getDb),

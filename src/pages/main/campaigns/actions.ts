@@ -48,7 +48,7 @@ export async function duplicateEmailCampaign({ id }: CampaignOverview): Promise<
 }
 
 export async function deleteEmailCampaign({ id, name }: CampaignOverview): Promise<void> {
-  const question = `Delete “${name}”? Automation stops immediately. Its sent history remains preserved.`;
+  const question = `Delete “${name}”? Automation stops immediately. Its emails are deleted here, too, but whoever got one is remembered.`;
   if (!(await confirmDialog(question, { yes: 'Delete', danger: true }))) return;
   if (!(await isDone(tarvo.deleteEmailCampaign(scope(id))))) return;
   showSimpleToast('Campaign deleted.');

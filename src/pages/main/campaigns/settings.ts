@@ -1,7 +1,15 @@
 // The campaign's purpose, the source of its people, and its mailbox.
 
 import { html, nothing } from 'lit-html';
-import { agentContextSnapshot, type CampaignOverview, hasDrifted, several } from '../../../shared/shared.ts';
+import {
+  agentContextSnapshot,
+  type CampaignOverview,
+  type CampaignSettings,
+  type ContextSnapshot,
+  hasDrifted,
+  type LiveAgent,
+  several,
+} from '../../../shared/shared.ts';
 import {
   checkField,
   choiceField,
@@ -16,6 +24,7 @@ import {
   mailboxChoices,
   mailboxes,
   mailboxesKnown,
+  mailboxWith,
   openMailboxes,
 } from '../mailboxes/mailboxes.ts';
 import { isList } from './changes.ts';
@@ -33,26 +42,45 @@ function drift(campaign: CampaignOverview) {
   const profile = liveProfile();
   if (!copy || !profile || !hasDrifted(copy, profile)) return nothing;
   const business = outreachProfileDisplayName(profile.personaName);
-  const isOther = business !== outreachProfileDisplayName(copy.businessName);
-  const what = isOther
+  const hasOtherName = business !== outreachProfileDisplayName(copy.businessName);
+  const taken =
+    hasOtherName && !isSameBusiness(copy, agentContextSnapshot(profile)) ? takenFrom(profile) : undefined;
+  const mailbox = mailboxWith(taken?.emailAccountId);
+  const what = hasOtherName
     ? `This campaign speaks for ${copy.businessName}. Your Business Profile is now that of ${business}.`
     : 'Your Business Profile changed after this campaign launched.';
-  const question = isOther
-    ? `Let this campaign speak for ${business} from now on, and no longer for ${copy.businessName}?`
+  const question = hasOtherName
+    ? `Let this campaign speak for ${business} from now on, and no longer for ${copy.businessName}?${mailbox ? ` It then sends from ${mailbox.from_email}.` : ''}`
     : 'Update this campaign to use the current Business Profile for future drafts?';
-  const update = () => updateSnapshot(campaign.id, question);
+  const update = () => updateSnapshot(campaign.id, question, taken);
   return html`<div class="banner waiting">
     <p>${what}</p>
     ${workButton({ label: 'Review & update snapshot', look: 'small', run: update })}
   </div>`;
 }
 
-async function updateSnapshot(id: string, question: string): Promise<void> {
+/** A business that was renamed keeps its site, or at least its description. */
+const isSameBusiness = (one: ContextSnapshot, other: ContextSnapshot) =>
+  one.productUrl
+    ? one.productUrl === other.productUrl
+    : one.businessDescription === other.businessDescription;
+
+/** What a campaign needs anew when it is given to another business. Only the user knows its goal. */
+const takenFrom = ({ emailAccountId, icpDescription = '', localSearchQueries = [] }: LiveAgent) => ({
+  ...(emailAccountId && { emailAccountId }),
+  icpDescription,
+  localSearchQueries,
+  offer: '',
+});
+
+async function updateSnapshot(id: string, question: string, settings?: Partial<CampaignSettings>) {
   const profile = (await confirmDialog(question, { yes: 'Update' })) && liveProfile();
   if (!profile) return;
   const contextSnapshot = agentContextSnapshot(profile);
-  if (await changedElsewhere(id, () => storeCampaign({ id, contextSnapshot }))) {
-    showSimpleToast('Campaign context snapshot updated.');
+  if (await changedElsewhere(id, () => storeCampaign({ id, contextSnapshot, settings }))) {
+    showSimpleToast(
+      `Campaign context snapshot updated.${settings ? ' Check its goal and audience, too.' : ''}`,
+    );
   }
 }
 
