@@ -294,13 +294,16 @@ export function createCycle(host: Host, services: CycleServices) {
 
   /** A failure is reported and ends the run. */
   return async (cycle: Cycle): Promise<void> => {
-    services.offline.delete(cycle.agent.id);
+    const { offline } = services;
+    // After another run met no network, this one need not wait for minutes until it finds out, too.
+    const isOffline = offline.size > 0 && !(await host.hasNetwork());
+    offline.delete(cycle.agent.id);
     try {
-      await work(cycle);
+      if (!isOffline) await work(cycle);
     } catch (error) {
       fail(cycle, error);
     }
-    if (metNobody(cycle.report) && !(await host.hasNetwork())) blameNetwork(cycle);
+    if (isOffline || (metNobody(cycle.report) && !(await host.hasNetwork()))) blameNetwork(cycle);
   };
 }
 

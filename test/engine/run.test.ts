@@ -118,7 +118,8 @@ test.each<[string, (work: PageWork) => unknown]>([
 });
 
 test('a run that met no network is made up for once it is back, but not for agents with fixed hours', async () => {
-  const { engine: service, host, store, runs } = engine({ runCycle: fails(new Error('net::ERR_FAILED')) });
+  const runCycle = vi.fn(fails(new Error('net::ERR_FAILED')));
+  const { engine: service, host, store, runs } = engine({ runCycle });
   const automationSchedule = { type: 'recurring', frequencyMinutes: 15 } as never;
   changeAgent(store, 'b', () => ({ automationSchedule }));
   const goOn = service.jobs.find(({ name }) => name === 'network')?.run;
@@ -129,6 +130,8 @@ test('a run that met no network is made up for once it is back, but not for agen
   await service.enqueueAgentRun('c', { triggerType: 'calendar_schedule' });
   await goOn?.();
   expect(ran()).toBe('abc');
+  // Only the first one had to load a page to notice it.
+  expect(runCycle).toHaveBeenCalledOnce();
   vi.mocked(host.hasNetwork).mockResolvedValue(true);
   await goOn?.();
   await vi.waitUntil(service.isIdle);

@@ -144,6 +144,8 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
     // An unusable study is repeated: a page that once failed to load must not block a community for a month.
     if (study && researchFresh(study) && researchUsable(study)) {
       recall(work, place, study);
+    } else if (lost) {
+      continue;
     } else {
       try {
         const fresh = await researchSubreddit(work, place);
@@ -153,7 +155,7 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
         study = fresh;
       } catch (error) {
         if (error instanceof RateLimitError) throw error;
-        if (isConnectionLost(error)) lost = error;
+        if (isConnectionLost(error) || (error as Error).name === 'TimeoutError') lost = error;
         reportBlocked(work, `Could not research r/${place}: ${messageOf(error)}`, 'warn');
         // Reddit limits the account, and further pages would make it worse.
         if (error instanceof reddit.SoftLimitError) break;
