@@ -34,7 +34,7 @@ export function today(agent: LiveAgent): TemplateResult {
         : html`<progress id="stat-bar-${id}" class="progress" max="100" value=${Math.min(100, Math.round(100 * used))} aria-label="Used of today's limit"></progress>`
     }
     ${reached ? html`<p id="limit-note-${id}" class="limit-note">Daily limit reached · resets tomorrow</p>` : nothing}
-    ${idle && !reached ? html`<p id="idle-${id}" class="count-note cut" data-tip=${idle}>Last run: ${idle}</p>` : nothing}
+    ${idle && !reached ? html`<p id="idle-${id}" class="count-note last-run" data-tip=${idle}>Last run: ${idle}</p>` : nothing}
     ${note ? html`<p id="warmup-${id}" class="count-note">${note}</p>` : nothing}
   </div>`;
 }
