@@ -9,12 +9,13 @@ import {
   type DayCounts,
   type DraftType,
   dailyLimit,
+  HOUR,
   normHandle,
   platformFacts,
   readSettings,
 } from '../shared/shared.ts';
 import type { Store } from '../store/store.ts';
-import { runsOf, runsOfDay } from './automations/automations.ts';
+import { recurringRule, runsOf, runsOfDay } from './automations/automations.ts';
 import type { DailyCap } from './contract/agent-services.ts';
 import { type AgentModules, moduleFor } from './contract/module.ts';
 import { shareOfRun } from './day-share.ts';
@@ -65,11 +66,17 @@ export function dailyCapFor(
     const keptFor = all === 0 || left > 0 ? undefined : beside === 0 ? 'planned' : 'later';
     return { count, limit, label, left, reached: left === 0, ...(keptFor && { keptFor }) };
   };
-  const runs = () => ({
-    runs: runsOfDay(agent, now, runsOf(store, agent.id)),
-    perRun: textsPerRun(agent),
-    areAnswers: type !== 'post',
-  });
+  const runs = () => {
+    const planned = runsOf(store, agent.id);
+    // The user has chosen the hours of a schedule, and those of single runs.
+    const isChosen = recurringRule(agent) || planned.some(({ runAt }) => runAt <= now && now - runAt < HOUR);
+    return {
+      runs: runsOfDay(agent, now, planned),
+      perRun: textsPerRun(agent),
+      // Strangers would notice that whoever answers them never sleeps.
+      sleepsAtNight: type !== 'post' && !isChosen,
+    };
+  };
   try {
     const module = moduleFor(modules, agent.platform);
     const state = module?.loadState(store.getStateFile(agent.id, agent.platform)) as

@@ -1,6 +1,6 @@
 // Decides how much of the daily limit a run may use. Texts that the user planned for today come first. The
 // rest is spread over the runs during the hours in which people read, and later runs make up for earlier ones
-// that wrote too little. Nobody answers strangers at night.
+// that wrote too little.
 
 import type { Ms } from '../shared/shared.ts';
 
@@ -17,19 +17,18 @@ export interface DayPlan {
   perRun: number;
   /** All times at which the agent runs today, including past ones. Not sorted. */
   runs: readonly Ms[];
-  /** The texts answer people, who would notice that their writer never sleeps. */
-  areAnswers: boolean;
+  /** Nothing is written between midnight and the morning if the agent also runs later. */
+  sleepsAtNight: boolean;
 }
 
 /** How many texts the run at `now` may publish. */
-export function shareOfRun({ limit, sent, planned, perRun, runs, areAnswers }: DayPlan, now: Ms): number {
+export function shareOfRun({ limit, sent, planned, perRun, runs, sleepsAtNight }: DayPlan, now: Ms): number {
   const left = Math.max(0, limit - sent - planned);
   const hasBegun = (at: Ms) => at <= now;
   const later = runs.filter((at) => !hasBegun(at)).length;
   if (later === 0) return left;
   const read = runs.filter(isReadingTime);
-  // An agent that only runs at night is meant to write then.
-  if (areAnswers && read.length > 0 && new Date(now).getHours() < READING_FROM) return 0;
+  if (sleepsAtNight && read.length > 0 && new Date(now).getHours() < READING_FROM) return 0;
   const counted = read.length > 0 ? read : runs;
   const due = Math.ceil(((limit - planned) * counted.filter(hasBegun).length) / counted.length) - sent;
   // More than the later runs could publish, even if one of them finds nothing. An agent that writes few posts in

@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { runsOfDay } from '../../src/engine/automations/automations.ts';
+import type { AgentModules } from '../../src/engine/contract/module.ts';
+import { dailyCapFor } from '../../src/engine/daily-cap.ts';
 import { shareOfRun } from '../../src/engine/day-share.ts';
 import { type Agent, DAY, HOUR, type ScheduledRun } from '../../src/shared/shared.ts';
 import { at, rule } from './automations/setup.ts';
-import { agent } from './setup.ts';
+import { agent, module } from './setup.ts';
 
 const MIDNIGHT = at('2027-01-08T00:00');
 const every = (hours: number, from = 0) =>
@@ -16,16 +18,16 @@ interface Plan {
   /** The computer is on from this hour. */
   from?: number;
   /** Default: true. */
-  areAnswers?: boolean;
+  sleepsAtNight?: boolean;
 }
 
 /** How many texts are published in each run, if there is always something to say. */
 function textsOf(runs: number[], plan: Plan): string {
-  const { limit, perRun, planned = 0, from = 0, areAnswers = true } = plan;
+  const { limit, perRun, planned = 0, from = 0, sleepsAtNight = true } = plan;
   let sent = 0;
   const texts = runs.map((now) => {
     if (now < MIDNIGHT + from * HOUR) return '-';
-    const room = Math.min(perRun, shareOfRun({ limit, perRun, planned, sent, runs, areAnswers }, now));
+    const room = Math.min(perRun, shareOfRun({ limit, perRun, planned, sent, runs, sleepsAtNight }, now));
     sent += room;
     return room;
   });
@@ -56,7 +58,7 @@ test.each<[string, number[], Plan, string]>([
   [
     'many posts need all runs, if each writes only one',
     every(2),
-    { limit: 12, perRun: 1, areAnswers: false },
+    { limit: 12, perRun: 1, sleepsAtNight: false },
     '111111111111',
   ],
   [
@@ -97,4 +99,33 @@ test('the runs of a day include scheduled ones, before and after now, and single
   expect(
     hours(off, [planned(MIDNIGHT + 15 * HOUR), planned(MIDNIGHT + DAY), planned(MIDNIGHT, 'paused')]),
   ).toEqual([15]);
+});
+
+const STEADY = { schedulerOn: true, postFreqHrs: 2, nextRunAt: MIDNIGHT + 4 * HOUR };
+
+test.each<[string, Partial<Agent>, ScheduledRun[], number]>([
+  ['an agent that runs day and night answers nobody at night', STEADY, [], 0],
+  ['it does at an hour for which the user has planned a run', STEADY, [planned(MIDNIGHT + 2 * HOUR)], 21],
+  [
+    'one with fixed hours keeps to them',
+    {
+      schedulerOn: true,
+      automationSchedule: rule({ frequencyMinutes: 120, startTime: '02:00', endTime: '10:00' }),
+    },
+    [],
+    27,
+  ],
+  ['posts leave at night, too', { ...STEADY, platform: 'threads-post', postLimitPerDay: 30 }, [], 21],
+])('%s', (_what, settings, runs, left) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: MIDNIGHT + 2 * HOUR + 1 });
+  onTestFinished(() => void vi.useRealTimers());
+  const one = agent('a', settings);
+  const services = {
+    store: { getStateFile: () => '', loadAgents: () => [one], loadScheduledRuns: () => ({ a: runs }) },
+    modules: { 'threads-reply': module(), 'threads-post': module() } as AgentModules,
+    book: { sentToday: () => 0 },
+    plannedToday: () => 0,
+  };
+  const type = one.platform === 'threads-post' ? 'post' : 'reply';
+  expect(dailyCapFor(services, one, { type }, { leaves: 'later' })?.left).toBe(left);
 });

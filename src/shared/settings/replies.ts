@@ -132,7 +132,7 @@ export const COMMENT_TONES = {
 
 /** Shown next to the daily limit, which may be higher than the agent can reach. */
 export const ONE_REPLY_A_RUN =
-  'Your agent writes one reply in each run. It answers nobody between midnight and 8 AM, so with a run every 2 hours that is up to 8 a day.';
+  'Your agent writes one reply in each run. Between midnight and 8 AM it writes none, so a run every 2 hours brings up to 8 a day. A schedule with fixed hours keeps to those.';
 
 export const OWN_REPLIES: Question = {
   step: 'replies',
