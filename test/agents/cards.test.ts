@@ -56,6 +56,9 @@ const refuses = (status: number, error: object) => () => {
   world.llm.answer = () => json({ error }, status);
 };
 
+/** Each further place to search would be one more to wait for when pages do not show what is expected. */
+const ONE_PLACE = { subreddits: ['freelance'], keywords: ['invoice'], hashtags: ['freelance'] };
+
 const CASES: Case[] = [
   {
     what: 'the site has ended the login',
@@ -143,13 +146,22 @@ const CASES: Case[] = [
 describe.each(CASES)('$what', ({ bring, card, spares = [], meets = /./, settings }) => {
   const agents = AGENTS.filter((agent) => meets.test(agent.join(' ')));
   test.each(agents)('%s %s', async (kind, approvalMode) => {
-    const agent = await world.employ(kind, { approvalMode, ...settings });
+    const agent = await world.employ(kind, { approvalMode, ...ONE_PLACE, ...settings });
     bring(agent);
     await agent.run();
     if (spares.some((one) => `${kind} ${approvalMode}`.startsWith(one))) {
       expect([agent.card(), agent.drafts().length > 0]).toEqual(['Scheduled', true]);
     } else expect(agent.card()).toMatch(card);
   });
+});
+
+test.each(AGENTS)('%s %s: off, scheduled, and paused', async (kind, approvalMode) => {
+  const { agent, engine, card } = await world.employ(kind, { approvalMode, schedulerOn: false });
+  expect(card()).toBe('Off');
+  engine.startAgentScheduler(agent.id);
+  expect(card()).toBe('Scheduled');
+  engine.stopAgentScheduler(agent.id);
+  expect(card()).toBe('Paused');
 });
 
 test.each(AGENTS)('%s %s: without its model no page is loaded', async (kind, approvalMode) => {
@@ -165,9 +177,10 @@ test.each(AGENTS.filter(([, mode]) => mode === 'auto'))('%s: its limit is reache
   const settings = { postLimitPerDay: 1, replyLimitPerDay: 1, commentLimitPerDay: 1, commentsPerCycle: 1 };
   const agent = await world.employ(kind, { approvalMode: 'auto', ...settings });
   // On some sites the first post that comes to mind has been answered already.
-  for (let runs = 0; runs < 3; runs++) {
+  const isReached = /^Scheduled: Daily limit reached \(1\/1/;
+  for (let runs = 0; runs < 3 && !isReached.test(agent.card()); runs++) {
     await agent.run();
     await setTimeout(5 * 60_000);
   }
-  expect(agent.card()).toMatch(/^Scheduled: Daily limit reached \(1\/1/);
+  expect(agent.card()).toMatch(isReached);
 });

@@ -169,6 +169,7 @@ function start(page: Page, modelUrl: string, platform: PlatformKey, settings: Pa
     research: research as never,
     llm: models.llm,
   });
+  if (agent.schedulerOn) engine.startAgentScheduler(agent.id);
   onTestFinished(engine.cutOffRuns);
 
   const live = () => ({ ...findAgent(store, agent.id), ...engine.live(agent.id) }) as LiveAgent;
@@ -187,10 +188,7 @@ function start(page: Page, modelUrl: string, platform: PlatformKey, settings: Pa
     /** What the card says: the agent's state in a word, and the reason below it. */
     card() {
       const { idleReason, breakReason, wayOut } = live();
-      const condition = conditionOf(
-        { ...live(), schedulerOn: live().schedulerOn || agent.schedulerOn === true },
-        {},
-      );
+      const condition = conditionOf(live(), {});
       const reason = condition === 'logged-out' ? 'Log in' : (idleReason ?? breakReason ?? '');
       return [CONDITIONS[condition].word, wayOut && ` (${wayOut})`, reason && `: ${reason}`]
         .filter(Boolean)
