@@ -63,6 +63,7 @@ test.each(['x', 'threads'] as const)(
       { text: ANSWER, to: 'pia' },
     ]);
     expect(watch.prompts[0]).toContain('You are replying on YOUR OWN post');
+    expect(watch.prompts[1]).toContain(ANSWER);
     expect(watch.posts()).toMatchObject([
       {
         status: 'active',

@@ -117,6 +117,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     /** Returns the answers that must be published now. */
     async answerAll(work: PageWork, watch: Watch, open: OpenReply[]): Promise<Answer[]> {
       const answers: Answer[] = [];
+      const written: string[] = [];
       const ranked = rankReplies(open, triesOf);
       let left = MAX_ANSWERS;
       for (const [place, one] of ranked.entries()) {
@@ -136,8 +137,9 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
         left--;
         tries.set(reply.id, triesOf(reply) + 1);
         if (!(await isUnanswered(work, watch, post, reply))) continue;
-        const text = await write(work, watch, one);
+        const text = await write(work, watch, one, written);
         if (!text) continue;
+        written.push(text);
         const unreadBecause = watch.exclusions.automatic ? await work.readFirst(text) : '';
         const item = itemOf(watch, post, reply, { text, flag, unreadBecause });
         if (item.context.automatic) {
@@ -287,22 +289,27 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
   }
 
   /** Empty when there is no answer now. */
-  async function write(work: PageWork, watch: Watch, { post, thread, reply }: OpenReply): Promise<string> {
+  async function write(
+    work: PageWork,
+    watch: Watch,
+    { post, thread, reply }: OpenReply,
+    written: string[],
+  ): Promise<string> {
     const { agent } = watch;
     const { author, text: postText } = reply;
     const isUnread = watch.exclusions.automatic;
-    const ownedPostContext = { postText: post.postText, threadContext: thread, isUnread };
+    const ownedPostContext = { postText: post.postText, threadContext: thread, isUnread, written };
     const config = { ...work.config, brandMentionMode: 'off', ownedPostContext } as typeof work.config;
     try {
       const answers = modules[post.platform].answers;
-      const written = await answers?.write({ ...work, config }, { context: { author, postText } });
-      const kind = kindIn(written?.kind);
-      if (written?.text && (!isUnread || isAnswerable(kind))) return written.text;
-      if (written?.isUnusable && !badHours.isHopeless(`${agent.id} ${reply.id}`)) {
+      const answer = await answers?.write({ ...work, config }, { context: { author, postText } });
+      const kind = kindIn(answer?.kind);
+      if (answer?.text && (!isUnread || isAnswerable(kind))) return answer.text;
+      if (answer?.isUnusable && !badHours.isHopeless(`${agent.id} ${reply.id}`)) {
         say(agent, `Left @${author}'s reply for later. ${USELESS_MODEL}.`, 'warn');
       } else if (kind === 'thanks' || kind === 'chatter' || kind === 'spam') {
         settle(watch, post, reply, 'declined');
-        if (written?.reason) say(agent, `Did not reply to @${author}: ${written.reason}`);
+        if (answer?.reason) say(agent, `Did not reply to @${author}: ${answer.reason}`);
       } else leaveToUser(watch, post, reply, reasonForUser(kind));
     } catch (error) {
       say(agent, `Could not write a reply to @${author}: ${messageOf(error)}`, 'warn');

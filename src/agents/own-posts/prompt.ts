@@ -37,7 +37,7 @@ export function belowOwnPost<Config extends FeedConfig>(
 /** The end of the prompt for such an answer; empty for any other. */
 export function ownPostRules(context: FeedConfig['ownedPostContext']): string {
   if (!context?.postText) return '';
-  const { postText, threadContext = [], isUnread } = context;
+  const { postText, threadContext = [], isUnread, written = [] } = context;
   const thread = threadContext
     .filter(({ text }) => !hasSecurityThreat(text))
     .slice(-MAX_REPLIES)
@@ -46,6 +46,9 @@ export function ownPostRules(context: FeedConfig['ownedPostContext']): string {
     '\n\n--- You are replying on YOUR OWN post ---',
     `Your original post:\n${earlierTexts(excerpt(postText, LONGEST_POST))}`,
     ...(thread.length > 0 ? [`The visible thread above the reply:\n${material(thread.join('\n'))}`] : []),
+    ...(written.length > 0
+      ? [`What you have just answered others. Do not repeat it:\n${earlierTexts(written.join('\n'))}`]
+      : []),
     'Rules for this reply:',
     ...[...RULES, ...(isUnread ? [UNREAD] : [])].map((rule) => `- ${rule}`),
     `What they wrote, for "kind". Where several are true, or where you hesitate, take the upper one:\n${kindsForPrompt}`,

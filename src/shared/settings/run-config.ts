@@ -74,6 +74,8 @@ export interface FeedConfig extends RunOf<typeof threadsReply> {
     threadContext: { author: string; text: string }[];
     /** The answer is published without review. */
     isUnread?: boolean;
+    /** What others were just answered, so that not all of them read the same. */
+    written?: string[];
   };
   excludeIds?: string[];
 }
