@@ -10,6 +10,7 @@ import {
   nameInWords,
   platformFacts,
   readProposed,
+  readsSetting,
 } from '../shared/shared.ts';
 import { mayPatch, normalizeAgentChatPatch } from './agent-rules.ts';
 import { snapshotOf } from './edit-prompt.ts';
@@ -32,6 +33,10 @@ export function readPatch(agent: Agent, proposed: unknown): ReadPatch {
   });
   const { values, refused } = readProposed(agent.platform, Object.fromEntries(open), { agent });
   for (const [name, { reason }] of Object.entries(refused)) reasons.set(name, reason);
+  for (const name of Object.keys(values).filter((name) => !readsSetting(agent, name))) {
+    reasons.set(name, NOT_USED);
+    delete values[name];
+  }
   const patch = normalizeAgentChatPatch(agent, values) ?? {};
   for (const [name, value] of Object.entries(values)) {
     if (name in patch) continue;
@@ -56,6 +61,7 @@ export function cadenceAsSchedule(agent: Agent, proposed: unknown): AutomationOp
 }
 
 const FIXED = 'is fixed for this kind of agent';
+const NOT_USED = 'is not used by this agent';
 
 function objectionTo(agent: Agent, name: string): string | undefined {
   if (!mayPatch(agent, name)) return 'cannot be changed in this chat';

@@ -8,6 +8,7 @@ import {
   MAX_MESSAGES_A_DAY,
   type PlatformKey,
   providerOf,
+  readsSetting,
   replaceableAddress,
   type ScheduleCatalog,
   SEEING_PLATFORMS,
@@ -29,7 +30,8 @@ const EDITABLE =
 
 /** The agent as the model sees it. */
 export function snapshotOf(agent: Agent): Partial<Agent> {
-  const set = EDITABLE.filter((name) => agent[name] !== undefined).map((name) => [name, agent[name]]);
+  const isSet = (name: string) => agent[name] !== undefined && readsSetting(agent, name);
+  const set = EDITABLE.filter(isSet).map((name) => [name, agent[name]]);
   const snapshot: Partial<Agent> = Object.fromEntries(set);
   if (agent.platform !== 'instagram-dm') return snapshot;
   return {
@@ -117,7 +119,9 @@ const COMMON_RULES = [
 function unsetFields(agent: Agent): string[] {
   const settings: Record<string, SettingFacts> = SETTINGS[agent.platform];
   const seen = snapshotOf(agent);
-  const names = EDITABLE.filter((name) => !(name in seen) && name in settings && mayPatch(agent, name));
+  const names = EDITABLE.filter(
+    (name) => !(name in seen) && name in settings && mayPatch(agent, name) && readsSetting(agent, name),
+  );
   return names.length > 0 ? [`These fields are not set yet, and can be: ${names.join(', ')}.`] : [];
 }
 
@@ -181,7 +185,7 @@ function kindRules({ platform, dmSignature }: Agent): string[] {
   }
   if (SEEING_PLATFORMS.has(platform)) {
     rules.push(
-      'visionEnabled controls whether the agent screenshots each post and sends the image to the model before replying or drafting a DM. It works only on vision-capable models and uses more tokens when on. Patch it for wishes such as "turn off/on post images", "stop looking at images" or "use vision".',
+      'visionEnabled controls whether the model also gets a picture of posts that show one, before it writes. It works only on vision-capable models and uses more tokens when on. Patch it for wishes such as "turn off/on post images", "stop looking at images" or "use vision".',
     );
   }
   return rules;

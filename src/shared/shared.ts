@@ -29,6 +29,7 @@ export * from './reply-protection.ts';
 export * from './requests/requests.ts';
 export * from './run-decisions.ts';
 export * from './settings/proposed.ts';
+export * from './settings/read-settings.ts';
 export * from './settings/settings.ts';
 export * from './several.ts';
 export * from './terms-version.ts';

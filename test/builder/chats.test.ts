@@ -160,6 +160,13 @@ test('changes that cannot be stored are not offered, and the user is told', asyn
     patch: {},
     reply: expect.stringContaining('"Edit manually"'),
   });
+  const unused = await edit('<AGENT_PATCH>{"replyTone": "dry", "openaiModel": "gpt-4o"}</AGENT_PATCH>', {
+    agent: { platform: 'threads-post', replyTone: 'helpful' },
+  });
+  expect(unused.answer).toMatchObject({
+    patch: {},
+    reply: 'Not changed: reply tone (is not used by this agent), openai model (is not used by this agent).',
+  });
   // The account has no agent that answers people first, so all messages would wait forever.
   const engaging = await edit('<AGENT_PATCH>{"engageBeforeMessaging": true}</AGENT_PATCH>', {
     agent: { platform: 'twitter-dm' },

@@ -6,7 +6,7 @@ import { buildEditContext } from '../../src/management/agents/edit-context.ts';
 import { buildAgentConfig } from '../../src/management/agents/new-agent.ts';
 import { MCP_AGENT_FIELDS, validateAgentPatch } from '../../src/management/agents/patch.ts';
 import { mapSemanticChanges, type Section } from '../../src/management/agents/semantic-fields.ts';
-import { type Agent, SKILLS } from '../../src/shared/shared.ts';
+import { type Agent, readsSetting, SETTINGS, type SettingFacts, SKILLS } from '../../src/shared/shared.ts';
 import { configRevision } from '../../src/store/store.ts';
 import { apiFor } from './api.ts';
 
@@ -50,6 +50,15 @@ test.each<[string, object | null, string]>([
     { postFreqHrs: 48 },
     'Reddit Post postFreqHrs must be 24 (daily) or 168 (weekly). Use Run now for an extra cycle.',
   ],
+  ['twitter-post', { replyTone: 'dry' }, 'replyTone is not used by twitter-post; use personaBio'],
+  ['threads-reply', { postLimitPerDay: 3 }, 'postLimitPerDay is not used by threads-reply'],
+  ['linkedin-outreach', { dmSignature: 'Ada' }, 'dmSignature is not used by linkedin-outreach'],
+  ['facebook', { hashtags: ['bread'] }, 'hashtags is not used by facebook'],
+  [
+    'reddit-reply',
+    { openaiModel: 'gpt-4o' },
+    'openaiModel is not used: this agent writes with Ollama, and only the user can change that',
+  ],
 ])('%s does not accept %j', (platform, patch, error) => {
   expect(validateAgentPatch(patch, agent(platform))).toEqual({ ok: false, error });
 });
@@ -65,8 +74,24 @@ test.each<[string, object, object]>([
   ['', { watchOwnPostReplies: true }, { watchOwnPostReplies: true }],
   ['reddit-post', { approvalMode: 'auto', postFreqHrs: 168 }, { approvalMode: 'auto', postFreqHrs: 168 }],
   ['reddit-reply', { subreddits: ['r/SaaS', ' '] }, { subreddits: ['SaaS'] }],
+  // Programs also send fields that they do not mean.
+  [
+    'twitter-post',
+    { personaName: 'Ada', replyTone: '', dmKeywords: [], trackOpens: false },
+    { personaName: 'Ada' },
+  ],
 ])('%s accepts %j', (platform, patch, stored) => {
   expect(validateAgentPatch(patch, agent(platform))).toEqual({ ok: true, patch: stored });
+});
+
+test('agents read all settings that the set-up asks for, and programs can send them back as they were', () => {
+  for (const [kind, settings] of Object.entries(SETTINGS)) {
+    const asked = Object.entries<SettingFacts>(settings).filter(([, { ask }]) => ask);
+    const unread = asked.filter(([name]) => !readsSetting(agent(kind), name)).map(([name]) => name);
+    expect([kind, unread]).toEqual([kind, []]);
+  }
+  const stored = { replyTone: 'dry', hashtags: ['bread'] };
+  expect(validateAgentPatch(stored, agent('twitter-post', stored))).toEqual({ ok: true, patch: {} });
 });
 
 test('the key of a model is not sent to an address that another program sets', () => {
@@ -99,6 +124,13 @@ test.each<[string, Section, unknown, string]>([
     { searchTerms: ['#Growth Hacks'] },
     'Instagram searchTerms must be hashtags without spaces',
   ],
+  [
+    'twitter-post',
+    'style',
+    { tone: 'dry' },
+    'tone is not directly configurable for twitter-post; edit personaBio instead',
+  ],
+  ['linkedin-outreach', 'style', { signature: 'Ada' }, 'signature is not used by linkedin-outreach'],
   ['twitter-reply', 'targeting', { topics: [] }, 'topics is not used by twitter-reply; use searchTerms'],
   [
     'reddit-post',
@@ -140,6 +172,8 @@ test.each<[Agent, Section, object, object]>([
   [agent('linkedin-outreach'), 'limits', { dailyLimit: 12 }, { dailyDraftGoal: 12, dailyOutreachGoal: 12 }],
   [agent('email-outreach'), 'limits', { dailyLimit: 12 }, { dailyDraftGoal: 12 }],
   [agent('reddit-reply'), 'limits', { dailyLimit: 12 }, { commentLimitPerDay: 12 }],
+  [agent('reddit-post'), 'targeting', { searchTerms: ['rye'] }, { topics: ['rye'], keywords: ['rye'] }],
+  [agent('reddit-post'), 'targeting', { topics: ['rye'] }, { topics: ['rye'] }],
   [agent('reddit-reply'), 'identity', { platformHandle: '@u/ada ' }, { redditUsername: 'ada' }],
 ])('words are converted to the settings of %o', (one, section, changes, patch) => {
   const mapped = mapSemanticChanges(section, one, changes);
@@ -261,6 +295,8 @@ test.each<[object, string]>([
   [{ topics: [] }, 'topics must include at least 1 value'],
   [{ topics: 'bread' }, 'topics must be an array of strings'],
   [{ dailyLimit: 101 }, 'dailyLimit must be between 1 and 100'],
+  [{ tone: 'dry' }, 'tone is not directly configurable for twitter-post; edit personaBio instead'],
+  [{ mentionPhrase: 'Try it' }, 'mentionPhrase is not used by twitter-post'],
   [{ reviewDraftCap: 50.4 }, 'reviewDraftCap must be between 1 and 50'],
   [{ platformHandle: 'x.com' }, 'A valid twitter-post account handle is required'],
   [
@@ -300,6 +336,8 @@ test('accounts are accepted as people paste them, and plain words take precedenc
   expect(handleOf('twitter-reply', 'https://x.com/Ada_Bakes?s=20').twitterHandle).toBe('ada_bakes');
   expect(handleOf('reddit-reply', '@u/Some_User').redditUsername).toBe('some_user');
   expect(handleOf('linkedin-comment', 'de.linkedin.com/in/Ada-Bakes/').linkedinHandle).toBe('ada-bakes');
+  expect(handleOf('linkedin-comment', 'linkedin.com/in/j%C3%BCrgen-m').linkedinHandle).toBe('jürgen-m');
+  expect(handleOf('linkedin-comment', 'Lena Huber').linkedinHandle).toBe('Lena Huber');
   const aliases = { dailyLimit: 7, replyLimitPerDay: 9, cadenceHours: 0.5, reviewDraftCap: 10.5 };
   expect(handleOf('twitter-reply', 'ada', aliases)).toMatchObject({
     replyLimitPerDay: 7,
@@ -382,6 +420,10 @@ test('topics and search words are stored where the agent reads them', async () =
   const onInstagram = await voice('ig', { keywords: terms });
   expect(onInstagram.effectiveSearchTerms).toEqual(terms.slice(0, 12));
   expect((await voice('post', { topics: terms })).topics).toHaveLength(30);
+  expect(await voice('a', { topics: ['bread'] })).toMatchObject({
+    status: 400,
+    error: 'topics is not used by twitter-dm; use dmKeywords',
+  });
   for (const topics of ['bread', [{ name: 'bread' }]]) {
     expect(await voice('post', { topics })).toMatchObject({
       status: 400,
@@ -449,7 +491,7 @@ test('fields that another program sends without a value change nothing', async (
     approvalMode: 'manual',
     redditUsername: 'ada',
     minFitScore: 60,
-    keywords: ['bread'],
+    topics: ['bread'],
     mentionPhrase: 'my bakery',
   } as const;
   const { ask, store } = await apiFor([agent('reddit-reply', careful)]);
@@ -467,9 +509,9 @@ test('fields that another program sends without a value change nothing', async (
       error: 'minFitScore must be between 0 and 100',
     });
     await ask('PATCH', '/agents/a', { replyTone: `dry${nothing}`, mentionPhrase: nothing });
-    await ask('PUT', '/agents/a/voice', { topics: ['ovens'], keywords: [] });
+    await ask('PUT', '/agents/a/voice', { topics: [], keywords: ['ovens'] });
   }
-  expect(store.loadAgents()).toMatchObject([{ ...careful, topics: ['ovens'] }]);
+  expect(store.loadAgents()).toMatchObject([{ ...careful, keywords: ['ovens'] }]);
   // Alone, it is meant.
   await ask('PATCH', '/agents/a', { mentionPhrase: '' });
   expect(store.loadAgents()).toMatchObject([{ ...careful, mentionPhrase: '' }]);

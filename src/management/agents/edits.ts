@@ -8,6 +8,7 @@ import {
   instagramDiscoveryTermsSource,
   messageOf,
   normalizeInstagramDiscoveryTerms,
+  readsSetting,
   runMode,
   withoutEmpty,
 } from '../../shared/shared.ts';
@@ -24,7 +25,7 @@ import {
   refuseOthers,
 } from '../route.ts';
 import { effectiveBehavior, effectiveSearchTerms } from './effective.ts';
-import { validateAgentPatch } from './patch.ts';
+import { validateAgentPatch, whyUnused } from './patch.ts';
 import { mapSemanticChanges, type SemanticEdit } from './semantic-fields.ts';
 
 const UNPROTECTED =
@@ -167,6 +168,11 @@ export function createEdits(
         return { ok: false, error: 'Provide topics and/or keywords as string arrays' };
       refuseOthers(body, 'topics', 'keywords', 'expectedRevision');
       const name = /^(twitter|instagram)-dm$/.test(agent.platform) ? 'dmKeywords' : 'keywords';
+      const unused = [
+        topics?.length && !readsSetting(agent, 'topics') && 'topics',
+        keywords?.length && !readsSetting(agent, name) && name,
+      ].find((setting) => typeof setting === 'string');
+      if (unused) return { ok: false, error: whyUnused(agent, unused) };
       const terms =
         keywords && agent.platform === 'instagram-dm' ? normalizeInstagramDiscoveryTerms(keywords) : keywords;
       const isHidden =

@@ -7,6 +7,7 @@ import {
   isDmKey,
   linkedinSources,
   REVIEW_ONLY_PLATFORMS,
+  readsSetting,
   resolveInstagramDiscoveryTerms,
   several,
   watchedSite,
@@ -59,7 +60,8 @@ function searchTerms(agent: Agent): { searchTerms: string[]; source: string } {
           : source || 'instagramDiscoveryTerms (no configured terms)',
     };
   }
-  const { primary } = guideTo(agent);
+  const { primary: usual } = guideTo(agent);
+  const primary = agent.platform === 'reddit-post' && !agent.topics ? 'keywords' : usual;
   const own = agent[primary] ?? [];
   return agent.platform === 'twitter-dm' && own.length === 0
     ? { searchTerms: agent.icpProfile?.searchKeywords ?? [], source: GENERATED }
@@ -91,7 +93,10 @@ export function effectiveBehavior(defaults: Defaults, agent: Agent) {
   return {
     purpose: guideTo(agent).purpose,
     targeting: effectiveTargeting(agent),
-    style: { toneField: tone, tone: agent[tone] || unset(kind, tone) || null },
+    style: {
+      toneField: tone,
+      tone: (readsSetting(agent, tone) && (agent[tone] || unset(kind, tone))) || null,
+    },
     limits: {
       dailyLimitField: daily,
       dailyLimit: agent[daily] ?? unset(kind, daily) ?? null,

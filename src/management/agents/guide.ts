@@ -103,7 +103,7 @@ const PLATFORM_GUIDES: Record<PlatformKey | OldKey, Guide> = {
   },
   'reddit-post': {
     purpose: 'Researches configured subreddits and drafts founder posts for explicit review.',
-    primary: 'keywords',
+    primary: 'topics',
     meaning: 'Subreddits define where to research and draft. Inspiration URLs influence structure only.',
   },
   reddit: {

@@ -3,6 +3,7 @@
 
 import { randomBytes } from 'node:crypto';
 import {
+  type Agent,
   type AgentGoal,
   type BrandMentionMode,
   type DefaultAiSettings,
@@ -12,6 +13,7 @@ import {
   type PlatformKey,
   platformFacts,
   REVIEW_ONLY_PLATFORMS,
+  readsSetting,
   SETTINGS,
   type SettingFacts,
   type SKILLS,
@@ -22,6 +24,8 @@ import {
 import type { Input } from '../route.ts';
 import { among, type Kinds, writesToPeople } from './guide.ts';
 import { atLeast, either, number, texts } from './input.ts';
+import { MCP_AGENT_FIELDS, whyUnused } from './patch.ts';
+import { assertUsed } from './semantic-fields.ts';
 
 /** The kinds that programs can create: the same as in the set-up. */
 const SOCIAL_PLATFORMS = words([
@@ -82,6 +86,9 @@ const SCOPES: [fields: string, kinds: Kinds, whose: string][] = [
   ['peopleSearchQueries', among('twitter-dm'), 'Twitter DM'],
 ];
 
+/** Taken for every new agent, under this name or for another setting. */
+const OF_ANY_KIND = ['approvalMode', 'reviewDraftCap', 'discoverySources'];
+
 const newAgentId = (): string => `agent-${Date.now()}-${randomBytes(3).toString('hex')}`;
 
 /** Throws a message about anything invalid. */
@@ -121,6 +128,12 @@ function validateAgentFieldScope(input: Input, platform: PlatformKey): void {
     const misplaced = !kinds(platform) && fields.split(' ').find((name) => isSet(input[name]));
     if (misplaced) throw new Error(`${misplaced} only applies to ${whose}`);
   }
+  const agent = { platform } as Agent;
+  const wanted = Object.keys(input).filter((name) => isSet(input[name]) && !OF_ANY_KIND.includes(name));
+  assertUsed('style', agent, wanted);
+  assertUsed('limits', agent, wanted);
+  const unused = wanted.find((name) => MCP_AGENT_FIELDS.includes(name) && !readsSetting(agent, name));
+  if (unused) throw new Error(whyUnused(agent, unused));
 }
 
 function isSet(value: unknown): boolean {
@@ -174,13 +187,16 @@ function commonConfig(
 const FORMS: Partial<Record<string, RegExp>> = {
   instagram: /^[\w.]{1,30}$/,
   reddit: /^[\w-]{1,20}$/,
+  // The name as it stands on the profile will do.
+  linkedin: /^(?!([\w-]+\.)*linkedin\.com$)[\p{L}\p{M}\p{N}_.'’ -]{1,100}$/u,
 };
-const FORM = /^(?!([\w-]+\.)*linkedin\.com$)[\w.-]{1,100}$/;
+const FORM = /^[\w.-]{1,100}$/;
 
 function handle(kind: PlatformKey, typed: unknown): string {
   const { setting = 'personaName' } = platformFacts(kind)?.account ?? {};
   const { clean = String } = (SETTINGS[kind] as Partial<Record<string, SettingFacts>>)[setting] ?? {};
-  const name = clean(given.text(typed, 300)).toLowerCase();
+  const written = clean(given.text(typed, 300));
+  const name = /\s/.test(written) ? written : written.toLowerCase();
   if ((FORMS[kind.split('-')[0]] ?? FORM).test(name)) return name;
   throw new Error(`A valid ${kind} account handle is required`);
 }

@@ -1,22 +1,27 @@
 // What programs may change about an agent by the names of its settings. The values are validated like those
 // in the set-up.
 
+import { isDeepStrictEqual } from 'node:util';
 import { isOtherServer } from '../../builder/builder.ts';
 import {
   type Agent,
   type AgentAutomation,
   type AgentPatch,
   type AgentSettings,
+  AI_PROVIDERS,
   isRecord,
+  MODEL_SETTINGS,
   type PlatformKey,
+  providerOf,
   readProposed,
+  readsSetting,
   SETTINGS,
   type SettingFacts,
   type Words,
   watchedSite,
   words,
 } from '../../shared/shared.ts';
-import { kindOf } from './guide.ts';
+import { guideTo, kindOf, toneField } from './guide.ts';
 
 const OPEN = [
   'personaName personaBio productDesc productUrl messageGoal icpDescription',
@@ -87,7 +92,34 @@ export function validateAgentPatch(proposed: unknown, agent: Agent): Validated {
     patch[name] = values[name];
   }
   const objection = objectionTo(patch, agent);
-  return objection ? refused(objection) : { ok: true, patch };
+  if (objection) return refused(objection);
+  for (const name of names.filter((name) => !readsSetting(agent, name))) {
+    if (isChange(agent, name, patch[name])) return refused(whyUnused(agent, name));
+    delete patch[name];
+  }
+  return { ok: true, patch };
+}
+
+/** Programs also send fields that they do not mean, and whole agents as they have read them. */
+const isChange = (agent: Agent, name: string, value: unknown): boolean =>
+  Boolean(Array.isArray(value) ? value.length : value) && !isDeepStrictEqual(value, agent[name]);
+
+/** Tells a program which setting has no effect on this agent, and what has. */
+export function whyUnused(agent: Agent, name: string): string {
+  const kind = kindOf(agent);
+  if (MODEL_SETTINGS.some((setting) => setting === name) && kind !== 'email-outreach') {
+    const { name: provider } = AI_PROVIDERS[providerOf(agent.aiProvider)];
+    return `${name} is not used: this agent writes with ${provider}, and only the user can change that`;
+  }
+  const tone = toneField(kind);
+  const instead = {
+    replyTone: readsSetting(agent, tone) ? tone : 'personaBio',
+    dmTone: readsSetting(agent, tone) ? tone : 'personaBio',
+    productMentionEnabled: readsSetting(agent, 'brandMentionMode') && 'brandMentionMode',
+    keywords: guideTo(agent).primary,
+    topics: guideTo(agent).primary,
+  }[name];
+  return `${name} is not used by ${kind}${instead ? `; use ${instead}` : ''}`;
 }
 
 function objectionTo(patch: AgentPatch, agent: Agent): string | undefined {

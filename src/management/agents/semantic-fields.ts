@@ -11,8 +11,10 @@ import {
   isRecord,
   LINKEDIN_DISCOVERY_SOURCES,
   normalizeInstagramDiscoveryTerms,
+  type PlatformKey,
   platformFacts,
   REVIEW_ONLY_PLATFORMS,
+  readsSetting,
   withoutEmpty,
 } from '../../shared/shared.ts';
 import {
@@ -38,12 +40,13 @@ interface Rule {
   alongside?(kind: string, agent: Agent): string | undefined;
 }
 
-const POSTING = 'twitter twitter-post threads threads-post linkedin linkedin-post github-twitter'.split(' ');
+const POSTING =
+  'twitter twitter-post threads threads-post linkedin linkedin-post github-twitter reddit-post'.split(' ');
 const writesPosts: Kinds = (kind) => POSTING.includes(kind);
 const answersPosts: Kinds = (kind) =>
   platformFacts(kind)?.purpose === 'reply' || among('twitter', 'threads', 'reddit')(kind);
-const hasTone: Kinds = (kind) =>
-  answersPosts(kind) || writesToPeople(kind) || among('twitter-post', 'threads-post')(kind);
+const hasTone: Kinds = (kind) => answersPosts(kind) || writesToPeople(kind);
+const writesLetters: Kinds = (kind) => writesToPeople(kind) && kind !== 'linkedin-outreach';
 const isDm: Kinds = (kind) => isDmKey(kind);
 const isEmail = among('email-outreach');
 
@@ -111,7 +114,12 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
     personaName: everywhere('personaName'),
     personaBio: everywhere('personaBio'),
     productDesc: everywhere('productDesc'),
-    productUrl: everywhere('productUrl'),
+    productUrl: only(
+      (kind) => readsSetting({ platform: kind as PlatformKey }, 'productUrl'),
+      'productUrl',
+      notUsed('productUrl'),
+      written,
+    ),
     platformHandle: {
       into: (kind) => accountFacts(kind)?.setting,
       read(value) {
@@ -125,8 +133,13 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
     searchTerms: {
       into: (_kind, agent) => searchField(agent),
       read: searchTerms,
-      alongside: (_kind, agent) =>
-        searchField(agent) === 'instagramDiscoveryTerms' ? 'dmKeywords' : undefined,
+      alongside: (kind, agent) =>
+        searchField(agent) === 'instagramDiscoveryTerms'
+          ? 'dmKeywords'
+          : // The agent also looks for these words in the comments below its posts.
+            kind === 'reddit-post'
+            ? 'keywords'
+            : undefined,
     },
     topics: only(
       writesPosts,
@@ -198,12 +211,12 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
     brandMentionMode: only(answersPosts, 'brandMentionMode', notUsed('brandMentionMode')),
     mentionPhrase: only(answersPosts, 'mentionPhrase', notUsed('mentionPhrase')),
     signature: only(
-      writesToPeople,
+      writesLetters,
       (kind) => (isEmail(kind) ? 'signature' : 'dmSignature'),
       notUsed('signature'),
     ),
     goodExample: only(
-      writesToPeople,
+      writesLetters,
       (kind) => (isEmail(kind) ? 'goodEmailExample' : 'dmExample'),
       notUsed('goodExample'),
     ),
@@ -238,6 +251,14 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
     reviewDraftCap: only(isDm, 'reviewDraftCap', notUsed('reviewDraftCap'), (value) => value),
   },
 };
+
+/** Throws when a field of this section has no effect on agents of this kind. */
+export function assertUsed(section: Section, agent: Agent, fields: string[]): void {
+  const kind = kindOf(agent);
+  for (const [field, { into, refusal }] of Object.entries(SECTIONS[section])) {
+    if (fields.includes(field) && !into(kind, agent)) throw new Error(refusal?.(kind));
+  }
+}
 
 /** The simple names that can be used for this agent, by section. */
 export function semanticCapabilities(agent: Agent): Record<Section, string[]> {
