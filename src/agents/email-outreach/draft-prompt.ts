@@ -151,7 +151,7 @@ const SHAPE = `ONE THING
 Before you write, choose from what they say on their website, or from how they were found, the ONE thing that your product touches: something they make, do, promise or ask of their customers. The nearer it is to the product, the better; a striking detail that has nothing to do with it is worth nothing. Leave all else that you know of them out: several details read like a file on them.
 
 SHAPE (a greeting and 3 short paragraphs; nobody may feel a template)
-1. A short greeting on its own line: "Hey {first name}," if you know who reads it, else "Hi there,", or what is usual in their language.
+1. A short greeting on its own line: "Hi {first name}," if you know who reads it, else "Hi there,", or what is usual in their language.
 2. One sentence, or two short ones, that fit no other business. They name that thing, with their own word for it: your reader thinks of something else when your email comes, and must know at once what you speak of. Then they say what follows from it in their daily work, as somebody would say it who knows such work, marked as a supposition where it is one ("I imagine", "probably").
 3. One or two sentences: what you make, and what it does about exactly that. Where it helps only with a part, speak of that part; what it cannot do belongs here only if they would be misled without it.
 4. ${ASK}
@@ -180,7 +180,7 @@ Shall I send you a recording of what your customers would hear?`;
 const referenceShape = () => `BODY SHAPE
 Copy the REFERENCE EMAIL above. Match its length, its number of paragraphs, how it opens, how it moves from them to you, and how it closes. If it is one paragraph, write one paragraph. If it has no greeting line, do not add one. If it is blunt and short, be blunt and short. You are writing a NEW email to THIS prospect in that shape, never reusing its sentences or its facts.
 Where the reference does not settle something, fall back to these defaults:
-- At most 3 short paragraphs after a greeting on its own line: "Hey {first name}," if you know who reads it, else "Hi there,".
+- At most 3 short paragraphs after a greeting on its own line: "Hi {first name}," if you know who reads it, else "Hi there,".
 - Lead with the ONE thing that they say or do and that your product touches: name it, and say what follows from it for them, so that the sentence fits no other business. Leave all else that you know of them out.
 - Bridge to what you offer in one honest sentence.
 - ${ASK}`;

@@ -3,7 +3,7 @@
 
 import type { Work } from '../../engine/engine.ts';
 import { buildDmContext, loadMemory, material, NO_EM_DASH_RULE } from '../../generation/generation.ts';
-import type { LinkedinOutreachConfig } from '../../shared/shared.ts';
+import { asSentence, type LinkedinOutreachConfig } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { introduction } from '../common/common.ts';
 import {
@@ -65,7 +65,7 @@ ${productOf({ config, persona }) || 'See who you are.'}
 This and what is said of you above is all that is true about it. Never claim more.
 
 You invite somebody on LinkedIn to connect, and add a note. They read it beside your name and decide in two seconds.
-${config.messageGoal ? `What you hope for once you know each other: ${config.messageGoal}. The note asks for nothing yet.\n` : ''}Tone: ${config.dmTone}. Write like one person to another.
+${config.messageGoal ? `What you hope for once you know each other: ${asSentence(config.messageGoal)} The note asks for nothing yet.\n` : ''}Tone: ${config.dmTone}. Write like one person to another.
 
 TWO SENTENCES
 1. The single most specific thing that they said, make or do, in their own words, with a thought of your own on it. With every name taken out, it must still fit nobody but them.

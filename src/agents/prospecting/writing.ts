@@ -11,7 +11,7 @@ import {
   styleRetryInstruction,
   textOnly,
 } from '../../generation/generation.ts';
-import type { DmConfig, XDmConfig } from '../../shared/shared.ts';
+import { asSentence, type DmConfig, type XDmConfig } from '../../shared/shared.ts';
 import { forbiddenParts, introduction, plainText, saidBefore } from '../common/common.ts';
 import { shapeExamples } from './examples.ts';
 import type { Prospecting } from './work.ts';
@@ -53,7 +53,7 @@ This and what is said of you above is all that is true about it. Never claim mor
 
 THE SITUATION
 ${setting} Most people archive whatever feels like marketing or like an AI.
-Goal of this DM: ${goal} Where they have told that already, go on from there.
+Goal of this DM: ${asSentence(goal)} Where they have told that already, go on from there.
 Tone: ${dmTone}. Write like one person typing to another, not like a marketer.
 ${more.map((line) => `${line}\n`).join('')}
 ONE HOOK

@@ -23,7 +23,7 @@ const MODES: Record<string, Mode> = {
     ownWords:
       'React to something specific in the post first. Then bring up your product wherever something in the post has to do with it.',
     withPhrase: (phrase) =>
-      `React to something specific in the post first, then weave in exactly the phrase below, once, at the end. Leave it out when the post is clearly unrelated, or when it would be untrue or out of place there.\nThe phrase: "${phrase}"`,
+      `React to something specific in the post first, then end with exactly the phrase below. Leave it out when the post is clearly unrelated, or when it would be untrue or out of place there.\nThe phrase: "${phrase}"`,
   },
 };
 
