@@ -32,6 +32,7 @@ import { createSubjects } from './subjects.ts';
 import { leavesToday } from './times.ts';
 
 export { type CalendarServices, createCalendar } from './calendar/calendar.ts';
+export { isTooLate, timeWithRoom } from './times.ts';
 
 export interface BacklogOptions {
   modules: AgentModules;

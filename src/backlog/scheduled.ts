@@ -3,6 +3,7 @@
 
 import type { Engine, StudyingAgent } from '../engine/engine.ts';
 import {
+  type Agent,
   type AnswerOf,
   type Caller,
   type Handlers,
@@ -15,7 +16,7 @@ import type { ItemSet } from './item-set.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
 import { withChanges } from './pending.ts';
 import { AGENT_NOT_FOUND, ALREADY_POSTING, EMPTY, NOT_FOUND, NOT_PENDING, refused } from './refusals.ts';
-import { gapBetween, moved, moveToNow, nextSlot, spreadOverdue, withRoom } from './times.ts';
+import { gapBetween, moved, moveToNow, nextSlot, spreadOverdue, timeWithRoom, withRoom } from './times.ts';
 
 export interface ScheduledServices {
   items: ScheduledItems;
@@ -96,8 +97,16 @@ export function createScheduled(
     const agent = findAgent(host.store, agentId);
     const item = items.find(agentId, id);
     const isPlanned = agent && item && !item.awaitsApproval;
-    const heldBack = isPlanned && tryOrLog('a planned text', () => blockReasonAt(agent, item));
+    const heldBack =
+      isPlanned && tryOrLog('a planned text', () => blockReasonAt(agent, item) ?? fullDay(agent, item));
     return { ok: true, ...(heldBack && { heldBack }) };
+  }
+
+  function fullDay(agent: Agent, item: ScheduledItem): string | undefined {
+    const at = timeWithRoom(item, items.of(agent.id), { now: Date.now(), cap: dailyCapFor(agent, item) });
+    return at > item.scheduledAt
+      ? `The limit of that day is reached. It goes out on ${new Date(at).toLocaleString()}.`
+      : undefined;
   }
 
   function storeItem(agentId: string, item: ScheduledItem): AnswerOf<'schedule-pending-item'> {

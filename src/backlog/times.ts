@@ -144,6 +144,36 @@ export function withRoom(
 }
 
 /**
+ * When one of the planned items will be published, given the daily limit. If its day is full, it keeps its time of
+ * day on the next day with room; items that were planned for an earlier time go first.
+ */
+export function timeWithRoom(
+  item: ScheduledItem,
+  items: Items,
+  { now, cap }: { now: Ms; cap?: { count: number; limit: number } },
+): Ms {
+  const { id, type, scheduledAt: planned } = item;
+  if (!cap || cap.limit < 1) return planned;
+  const today = todayKey(now);
+  const taken = new Map([[today, cap.count]]);
+  const takenOn = (at: Ms) => taken.get(todayKey(at)) ?? 0;
+  const waiting = items.filter(
+    (other) =>
+      other.id === id ||
+      ((other.type === 'post') === (type === 'post') && other.status !== 'failed' && !other.awaitsApproval),
+  );
+  for (const other of waiting.toSorted((a, b) => a.scheduledAt - b.scheduledAt)) {
+    let at = other.scheduledAt;
+    while (todayKey(at) < today) at = dayLater(at);
+    if (other.id === id && takenOn(at) < cap.limit) return planned;
+    while (takenOn(at) >= cap.limit) at = dayLater(at);
+    if (other.id === id) return at;
+    taken.set(todayKey(at), takenOn(at) + 1);
+  }
+  return planned;
+}
+
+/**
  * The next free time. `lastOffered` is the time suggested last, `lastAction` when the agent last did
  * something; each may be missing.
  */

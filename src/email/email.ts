@@ -26,7 +26,7 @@ import { createSending, type SendingOptions } from './sending/sending.ts';
 import { openEmailStore, type StoredCampaign } from './store/store.ts';
 
 export { customerText } from './campaigns/customer-text.ts';
-export { buildEmailCampaign } from './campaigns/from-outside.ts';
+export { buildEmailCampaign, CAMPAIGN_FIELDS } from './campaigns/from-outside.ts';
 export { mayWriteAgain } from './campaigns/recontact.ts';
 export { maxUnreviewed } from './campaigns/settings-reader.ts';
 export { enrichEmail, type PersonToFind, verifyProviderKey } from './enrichment/enrichment.ts';

@@ -377,8 +377,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     openTexts,
     dailyCapFor: capOf,
     siteRestOf,
-    blockReasonAt: (...planned) =>
-      blockReasonAt({ isSignedOut, isPaused, siteRestOf, dailyCapFor: capOf }, ...planned),
+    blockReasonAt: (...planned) => blockReasonAt({ isSignedOut, isPaused, siteRestOf }, ...planned),
     claimTarget: (agent, draft) => claimTarget(book, moduleFor(modules, agent.platform), agent, draft),
     releaseClaims: book.releaseClaims,
     writtenAnew(agentId, draftId) {

@@ -1,6 +1,7 @@
 // One sentence for each answer that tells a program what will happen next, and when. Programs see neither the
 // calendar nor the agent's card.
 
+import { isTooLate, timeWithRoom } from '../backlog/backlog.ts';
 import { type Agent, MINUTE, type Ms, type ScheduledItem } from '../shared/shared.ts';
 import { findAgent, type Store } from '../store/store.ts';
 import type { ManagementServices, RouteAnswer } from './route.ts';
@@ -16,7 +17,7 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
     /** `planned`: the times of the runs that the calendar holds. */
     afterScheduler({ schedulerOn, pausedAt, nextRunAt }: Agent, planned: Ms[]): string {
       if (!schedulerOn) {
-        const approved = pausedAt ? 'waits until it is started again' : 'goes out at its time all the same';
+        const approved = pausedAt ? WAITS_FOR_START : 'goes out at its time all the same';
         const off =
           planned.length > 0
             ? `only runs at the times planned in the calendar: ${planned.map(isoDate).join(', ')}`
@@ -27,11 +28,18 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
       return `The agent runs by itself${at}.`;
     },
 
-    /** What happens to a planned public text. */
-    atItsTime(agentId: string, item: ScheduledItem): string {
+    /** What happens to one of the agent's planned public texts. */
+    atItsTime(agentId: string, item: ScheduledItem, planned: readonly ScheduledItem[]): string {
       if (item.awaitsApproval) return 'It stays here until the user approves it in Tarvo AI.';
       const agent = findAgent(store, agentId);
-      return (agent && engine.blockReasonAt(agent, item)) ?? leaves('published', item.scheduledAt);
+      const reason = agent && engine.blockReasonAt(agent, item);
+      if (reason) return reason;
+      if (isTooLate(item, Date.now())) return TOO_LATE;
+      const cap = agent && engine.dailyCapFor(agent, item);
+      const at = timeWithRoom(item, planned, { now: Date.now(), cap });
+      const full =
+        at > item.scheduledAt ? `The limit of that day (${cap?.limit} ${cap?.label}) is reached. ` : '';
+      return full + leaves('published', at);
     },
 
     /** `heldBack` is the reason why the e-mail could not be sent at the moment. */
@@ -44,6 +52,9 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
      */
     afterSend: (queue: string, { waits, reason }: { waits: string; reason: string }): string =>
       `They are sent one after the other, with a pause between them. GET ${queue} tells what became of each: "status" is "sent", "${waits}" is set while it waits for its turn, or "${reason}" says why it stays here.`,
+
+    moreEmails: (queue: string, shown: number, total: number): string =>
+      `These are the newest ${shown} of ${total} e-mails that can still be sent. GET ${queue}?limit=${total + MORE} answers with all of them, and with the latest that were sent.`,
 
     afterApproval: (queue: string): string =>
       `Nothing is sent by approving. POST ${queue}/send sends the ones that you name.`,
@@ -65,6 +76,12 @@ export const plannedRuns = (store: Pick<Store, 'loadScheduledRuns'>, agentId: st
     .filter(({ status }) => status === 'scheduled')
     .map(({ runAt }) => runAt)
     .sort((one, other) => one - other);
+
+const WAITS_FOR_START =
+  'waits until it is started again; if that is more than 3 hours after its time, the user is asked first';
+const TOO_LATE =
+  'That time is long past, so it is not published any more. Reschedule it to a time that is still to come.';
+const MORE = 100;
 
 const isoDate = (at: Ms) => new Date(at).toISOString();
 

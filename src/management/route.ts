@@ -22,7 +22,7 @@ export interface ManagementServices {
   loadAgentState(agent: Agent): AgentState;
   recordFeedback: RecordFeedback;
   outreach: Pick<Outreach, 'getMessage'>;
-  engine: Pick<Engine, 'runStateOf' | 'blockReasonAt' | 'isIdle'>;
+  engine: Pick<Engine, 'runStateOf' | 'blockReasonAt' | 'dailyCapFor' | 'isIdle'>;
 }
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';

@@ -6,6 +6,7 @@ import {
   moveToNow,
   nextSlot,
   spreadOverdue,
+  timeWithRoom,
   waitsForItsHour,
   withRoom,
 } from '../../src/backlog/times.ts';
@@ -111,6 +112,17 @@ test('a full day is skipped, and the next one does not begin at midnight', () =>
   expect(room({ count: 0, limit: 2 })).toBe(day(0, 14));
   expect(room({ count: 1, limit: 2 })).toBe(day(2, 13));
   expect(room({ count: 1, limit: 1 })).toBe(day(3));
+});
+
+test('an item whose day is full keeps its hour on the next day with room, and earlier ones go first', () => {
+  const on = (day: number, hour = 9) => new Date(2026, 8, 16 + day, hour).getTime();
+  const planned = [on(0), on(1), on(1), on(1), on(2, 8)].map(
+    (scheduledAt, index) => ({ id: String(index), type: 'post', scheduledAt }) as ScheduledItem,
+  );
+  const turns = (cap?: { count: number; limit: number }) =>
+    planned.map((item) => timeWithRoom(item, planned, { now: on(0, 8), cap }));
+  expect(turns({ count: 2, limit: 2 })).toEqual([on(1), on(1), on(2), on(2), on(3, 8)]);
+  expect(turns()).toEqual(planned.map(({ scheduledAt }) => scheduledAt));
 });
 
 test.each<[DraftType, 'reddit-reply' | 'instagram', number]>([

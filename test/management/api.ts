@@ -21,6 +21,7 @@ export async function apiFor(agents: object[], others: Handlers = {}) {
 export const IDLE: ManagementServices['engine'] = {
   runStateOf: () => ({ state: 'none', note: '' }),
   blockReasonAt: () => undefined,
+  dailyCapFor: () => undefined,
   isIdle: () => true,
 };
 

@@ -143,7 +143,7 @@ test('a missing draft cannot be changed or decided', async () => {
 });
 
 test('an approved draft waits for the given time, or for the next free one', async () => {
-  const { api, store, sent, recordFeedback } = await drafts([linkedIn()], {
+  const { api, store, sent, recordFeedback } = await drafts([linkedIn({ postLimitPerDay: 3 })], {
     p: [draft('1', { options: ['Text 1', 'Other'], selectedOption: 0 }), draft('2'), draft('3')],
   });
   const approve = (id: string, body?: object) => api('POST', `/agents/p/backlog/pending/${id}/approve`, body);

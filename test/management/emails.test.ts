@@ -115,6 +115,17 @@ test('a mailbox can be managed without its password', async () => {
     expect(JSON.stringify([listed, await api('GET', '/email/accounts')])).not.toContain(secret);
 });
 
+test('the answer with the e-mail queue says how many there are, and how to get all of them', async () => {
+  const { api, draft } = await emails();
+  for (const name of ['bo', 'cy', 'di']) draft(`${name}@pots.example`);
+  const some = await api('GET', '/outreach/email?limit=2');
+  expect(some).toMatchObject({ total: 3, next: expect.stringContaining('the newest 2 of 3') });
+  const [, rest = ''] = /GET \/v1(\S+)/.exec(some.next) ?? [];
+  const all = await api('GET', rest);
+  expect(all.messages).toHaveLength(3);
+  expect(all).not.toHaveProperty('next');
+});
+
 test('a given draft is sent with its latest text, approved or not, and only once', async () => {
   const desk = await emails();
   const { api, draft, db } = desk;

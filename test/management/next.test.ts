@@ -1,10 +1,20 @@
 import { expect, test } from 'vitest';
-import { type Channel, type Handler, HOUR, type PayloadOf } from '../../src/shared/shared.ts';
+import { createNext } from '../../src/management/next.ts';
+import {
+  type Channel,
+  type Handler,
+  HOUR,
+  type PayloadOf,
+  type ScheduledItem,
+} from '../../src/shared/shared.ts';
 import { agent, engine } from '../engine/setup.ts';
 import { serve } from './api.ts';
 
 test.each([
-  [true, 'The agent does not run by itself. What was approved waits until it is started again.'],
+  [
+    true,
+    'The agent does not run by itself. What was approved waits until it is started again; if that is more than 3 hours after its time, the user is asked first.',
+  ],
   [false, 'The agent does not run by itself. What was approved goes out at its time all the same.'],
 ])(
   'when an agent is stopped, the answer says what happens to its approved texts (it was on: %s)',
@@ -17,6 +27,22 @@ test.each([
     });
   },
 );
+
+test('the time at which an approved text leaves is that of the first day with room', async () => {
+  const { engine: service, host } = engine({ agents: [agent('a', { platform: 'twitter-post' })] });
+  const at = new Date().setHours(24 + 9, 0, 0, 0);
+  const items = ['1', '2', '3'].map((id) => ({ id, type: 'post', scheduledAt: at }) as ScheduledItem);
+  const next = createNext(host.store, {
+    engine: {
+      ...service,
+      dailyCapFor: () => ({ count: 0, limit: 2, label: 'posts', left: 2, reached: false }),
+    },
+  });
+  const told = items.map((item) => next.atItsTime('a', item, items));
+  expect(told[1]).toContain(`It is published at ${new Date(at).toISOString()}`);
+  const later = new Date(new Date(at).setDate(new Date(at).getDate() + 1)).toISOString();
+  expect(told[2]).toContain(`The limit of that day (2 posts) is reached. It is published at ${later}`);
+});
 
 test('when a run is started, the answers say how far it is, and where its result will be', async () => {
   const { engine: service, host } = engine({ agents: [agent('a')] });

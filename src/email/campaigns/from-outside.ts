@@ -14,9 +14,17 @@ import {
   MIN_DESCRIPTION,
   RESEARCH_SCHEDULE,
   SEND_WINDOW,
+  words,
 } from '../../shared/shared.ts';
 import { MAX_STEPS } from './sequence.ts';
 import { sanitizeDiscoverySources } from './settings-reader.ts';
+
+/** What a program can say about a new campaign. */
+export const CAMPAIGN_FIELDS = words([
+  'name goal messageGoal audience icpDescription emailTone tone discoverySources localSearchQueries steps',
+  'sendWindowStart sendWindowEnd recipientTimezone dailyProspectQuota emailAccountId allowRoleAddresses',
+  'contactQualityRules allowRecontact recontactCooldownDays template',
+]);
 
 /** Throws a message about anything invalid. */
 export function buildEmailCampaign(input: Record<string, unknown>) {

@@ -74,6 +74,7 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
           (status === 'approved' && scheduledAt && reasonToWait(id)) || error;
         return {
           ok: true,
+          ...(!part && { total: db.unsentCount(agentId) }),
           messages: items.map((item) => {
             const { fromEmail, footerText } = senderOf(item);
             const hasLeft = item.status === 'sent' && item.fromEmail;

@@ -1,6 +1,13 @@
 // Requests to send e-mails now or later, and to cancel them.
 
-import { type AnswerOf, type Handlers, MINUTE, orRefusal, type PlannedEmail } from '../../shared/shared.ts';
+import {
+  type AnswerOf,
+  type Handlers,
+  MINUTE,
+  orRefusal,
+  type PlannedEmail,
+  todayKey,
+} from '../../shared/shared.ts';
 import { type Host, isoTime } from '../../store/store.ts';
 import { CONNECT_INBOX } from '../inbox/eligibility.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
@@ -68,8 +75,11 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     if (!message) return { scheduledAt };
     const block = findBlock(message);
     if (block && !block.isPassing) return { scheduledAt, heldBack: block.reason };
-    const hasMailbox = mailboxes.resolveSendingAccount(message) !== null;
-    return { scheduledAt, heldBack: hasMailbox ? cannotBePlanned(message) : mailboxes.whyNone(message) };
+    const account = mailboxes.resolveSendingAccount(message);
+    if (!account) return { scheduledAt, heldBack: mailboxes.whyNone(message) };
+    const isToday = todayKey(Date.parse(scheduledAt)) === todayKey();
+    const isFull = isToday && room.remainingToday(account) === 0;
+    return { scheduledAt, heldBack: cannotBePlanned(message) ?? (isFull ? capReached(account) : undefined) };
   }
 
   /** Plans approved e-mails, each at a good hour for its recipient. */

@@ -64,8 +64,13 @@ export function createQueue({ getDb }: Connection, { replyProtection }: Protecti
     readyToSend: ({ agentId, campaignId }: Whose) =>
       getDb().all<{ id: string; email: string | null }>(READY, { agentId, campaignId: campaignId || null }),
 
+    /** The number of e-mails that can still be sent, of one agent or all. */
+    unsentCount: (agentId?: string | null): number =>
+      getDb().get<{ n: number }>(agentId ? UNSENT_OF_AGENT : UNSENT_OF_ALL, { ...(agentId && { agentId }) })
+        ?.n ?? 0,
+
     /**
-     * E-mails of one agent or all, with certain statuses or any. First those that can still change, then the
+     * E-mails of one agent or all, with certain statuses or any. First those that can still be sent, then the
      * latest of the others.
      */
     listQueue(agentId?: string | null, statuses?: EmailStatus[] | null, limit = 200): QueuedEmail[] {
@@ -188,5 +193,7 @@ const anyState = (whose: string) =>
       'created_at DESC, rowid DESC',
     ),
   );
+const UNSENT_OF_ALL = `SELECT count(*) AS n FROM messages WHERE ${UNSENT} AND ${IN_QUEUE}`;
+const UNSENT_OF_AGENT = `${UNSENT_OF_ALL} AND agent_id = :agentId`;
 const OF_AGENT = anyState('agent_id = :agentId AND');
 const OF_ALL = anyState('');

@@ -103,9 +103,11 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
     ),
     route('POST', '/v1/agents/:id/scheduler', ({ segments: [id], body }) => edits.switchScheduler(id, body)),
 
-    route('POST', '/v1/agents/:id/run', ({ segments: [agentId] }) =>
-      withNext(invoke('run-now', { agentId }), () => next.afterRun(agentId)),
-    ),
+    route('POST', '/v1/agents/:id/run', ({ segments: [agentId], body }) => {
+      // It would be worked for another one.
+      if (body.campaignId) throw new RouteError(400, 'A run cannot be limited to one campaign.');
+      return withNext(invoke('run-now', { agentId }), () => next.afterRun(agentId));
+    }),
     /** Answers when the run has ended. Its drafts always wait for review. */
     route('POST', '/v1/agents/:id/reddit-post/draft-run', async ({ segments: [agentId] }) => {
       if (getEditableAgentOr409(store, agentId).platform !== 'reddit-post') {
@@ -114,7 +116,7 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
           'This run tool only supports Reddit Post agents because they always stop at review drafts.',
         );
       }
-      const drafts = await newDrafts(services, agentId, () =>
+      const drafts = await newDrafts(store, services, agentId, () =>
         invoke('run-now', { agentId, waitUntilComplete: true }),
       );
       return drafts.ok ? { completed: true, ...drafts } : drafts;

@@ -11,7 +11,7 @@ import {
   type PlatformKey,
   textLimitOf,
 } from '../../shared/shared.ts';
-import { findAgent, type Host } from '../../store/store.ts';
+import { findAgent, type Host, type Store } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
 import { createNext } from '../next.ts';
 import {
@@ -86,7 +86,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     }
     const wanted = Math.round(numberIn(count) || USUAL_DRAFTS);
     const requestedCount = Math.min(Math.max(wanted, 1), MAX_DRAFTS);
-    const drafts = await newDrafts(services, agentId, () =>
+    const drafts = await newDrafts(store, services, agentId, () =>
       invoke('generate-backlog', { agentId, count: requestedCount }),
     );
     return drafts.ok ? { requestedCount, ...drafts } : drafts;
@@ -109,7 +109,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     return {
       ok: true,
       scheduledAt,
-      next: next.atItsTime(agentId, answer.item),
+      next: next.atItsTime(agentId, answer.item, await invoke('get-scheduled-items', agentId)),
       item: named(answer.item),
     };
   }
@@ -127,9 +127,10 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     plan: () => Promise<AnswerOf<'retry-scheduled-item'>>,
   ): Promise<RouteAnswer> {
     const answer = await plan();
-    const item = (await invoke('get-scheduled-items', agentId)).find(({ id }) => id === itemId);
+    const items = await invoke('get-scheduled-items', agentId);
+    const item = items.find(({ id }) => id === itemId);
     if (!answer.ok || !item) return answer;
-    return { ok: true, scheduledAt: item.scheduledAt, next: next.atItsTime(agentId, item) };
+    return { ok: true, scheduledAt: item.scheduledAt, next: next.atItsTime(agentId, item, items) };
   }
 
   async function publish(agentId: string, itemId: string): Promise<RouteAnswer> {
@@ -234,9 +235,12 @@ const ONLY_DRAFTS = 'for review only. Nothing was approved, scheduled, or publis
 const STILL_PENDING =
   'The post was published, but the pending draft could not be removed. Check the queue before retrying.';
 
+const NOTHING = 'The agent has written nothing that could be kept.';
+
 /** Runs `write`, and returns the drafts that it has added. */
 export async function newDrafts(
-  { invoke }: Pick<ManagementServices, 'invoke'>,
+  store: Pick<Store, 'loadAgents'>,
+  { invoke, engine }: Pick<ManagementServices, 'invoke' | 'engine'>,
   agentId: string,
   write: () => Promise<AnswerOf<'run-now' | 'generate-backlog'>>,
 ) {
@@ -244,9 +248,15 @@ export async function newDrafts(
   const answer = await write();
   if (!answer.ok) return answer;
   const pending = await invoke('get-pending-backlog', agentId);
+  const createdItems = pending.filter(({ id }) => !before.has(id));
+  const reason =
+    'generatedCount' in answer
+      ? (answer.obstacle ?? NOTHING)
+      : engine.runStateOf(getAgentOr404(store, agentId)).note;
   return {
     ok: true as const,
-    createdItems: pending.filter(({ id }) => !before.has(id)),
+    createdItems,
+    ...(createdItems.length === 0 && { reason }),
     pendingCount: pending.length,
     safety: `Drafts were created ${ONLY_DRAFTS}`,
   };

@@ -58,7 +58,14 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
       }),
     ),
 
-    route('GET', EMAILS, ({ query }) => invoke('get-email-queue', { agentId: query.agentId || undefined })),
+    route('GET', EMAILS, async ({ query: { agentId, limit } }) => {
+      const queue = { agentId: agentId || undefined, limit: numberIn(limit) };
+      const answer = await invoke('get-email-queue', queue);
+      if (!answer.ok) return answer;
+      const { messages, total = 0 } = answer;
+      const isWhole = messages.length >= total;
+      return isWhole ? answer : { ...answer, next: next.moreEmails(EMAILS, messages.length, total) };
+    }),
     route('PATCH', EMAILS, ({ body }) =>
       bulkEdit(body, (edit) => {
         refuseOthers(edit, 'subject', 'bodyText');

@@ -1,10 +1,10 @@
 // Creates a campaign from a program's description. If there is no business profile yet, it creates one too.
 
-import { buildEmailCampaign } from '../../email/email.ts';
+import { buildEmailCampaign, CAMPAIGN_FIELDS } from '../../email/email.ts';
 import { type Agent, messageOf } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import { buildBusinessProfile } from '../agents/agents.ts';
-import { type Input, type ManagementServices, type RouteAnswer, RouteError } from '../route.ts';
+import { type Input, type ManagementServices, type RouteAnswer, RouteError, refuseOthers } from '../route.ts';
 
 const NEXT_STEPS = [
   'The campaign was created paused with automatic research disabled.',
@@ -17,13 +17,15 @@ export async function createEmailCampaign(
   { invoke }: Pick<ManagementServices, 'invoke'>,
   body: Input,
 ): Promise<RouteAnswer> {
-  const campaign = orRefuse(() => buildEmailCampaign(recordIn(body.campaign)));
+  const described = recordIn(body.campaign);
+  refuseOthers(described, ...CAMPAIGN_FIELDS);
+  const campaign = orRefuse(() => buildEmailCampaign(described));
   const records = store.loadAgents().filter(({ platform }) => platform === 'email-outreach');
   let profile = profileFor(records, body);
   if (!profile) {
     const ai = store.loadDefaults().ai ?? {};
-    const described = orRefuse(() => buildBusinessProfile(recordIn(body.businessProfile), ai));
-    const saved = await invoke('save-outreach-profile', described);
+    const business = orRefuse(() => buildBusinessProfile(recordIn(body.businessProfile), ai));
+    const saved = await invoke('save-outreach-profile', business);
     if (!saved.ok) return saved;
     profile = saved.profile;
   }

@@ -173,11 +173,11 @@ export const emailMessageRequests = {
   /**
    * E-mails of the given agent or of all agents; `limit` is 200 by default. With `part`, only e-mails that
    * need a decision or have a planned time. Without it, recently sent and discarded e-mails follow at the
-   * end.
+   * end, and `total` is the number of e-mails that can still be sent.
    */
   'get-email-queue': answers<
     { agentId?: string; campaignId?: string; part?: EmailQueuePart; limit?: number },
-    { messages: EmailQueueItem[] },
+    { messages: EmailQueueItem[]; total?: number },
     { messages: EmailQueueItem[] }
   >()
     .needs({
