@@ -53,6 +53,7 @@ export interface DeliveryServices {
   mailboxes: MailboxChoice;
   /** Why an e-mail must not be sent at the moment. */
   findBlock(message: AddressedEmail): SendBlock | undefined;
+  hasNetwork(): Promise<boolean>;
 }
 
 /** The time limit for sending one e-mail. */
@@ -67,7 +68,7 @@ class Withheld extends Error {
 class Changed extends Withheld {}
 
 export function createDelivery(services: DeliveryServices) {
-  const { db, inbox, transports, mailboxes, findBlock } = services;
+  const { db, inbox, transports, mailboxes, findBlock, hasNetwork } = services;
 
   /** Throws when the e-mail has changed since `taken` was read, or must not be sent any more. */
   function recheck(taken: AddressedEmail, account: StoredEmailAccount): void {
@@ -124,7 +125,9 @@ export function createDelivery(services: DeliveryServices) {
       taken = { ...draft, status: 'sending' };
       receipt = await handOver(letter, account, () => recheck(taken, account));
     } catch (failure) {
-      return recordFailure(taken, account, failure);
+      const mayBeOffline = isMailboxFault(failure) && !isLoginRefused(failure);
+      const isOffline = mayBeOffline && !(await hasNetwork());
+      return recordFailure(taken, account, failure, isOffline ? OFFLINE : smtpTrouble(failure));
     }
 
     const { messageIdHeader = letter.messageId, google } = receipt;
@@ -168,12 +171,16 @@ export function createDelivery(services: DeliveryServices) {
     }
   }
 
-  function recordFailure(taken: AddressedEmail, account: StoredEmailAccount, failure: unknown) {
+  function recordFailure(
+    taken: AddressedEmail,
+    account: StoredEmailAccount,
+    failure: unknown,
+    trouble: ReturnType<typeof smtpTrouble>,
+  ) {
     const { id, campaign_id: campaignId, prospect_id: prospectId, status } = taken;
     const isChanged = failure instanceof Changed;
     const protectionBlocked = failure instanceof Withheld;
     const isUncertain = Boolean((failure as { uncertain?: boolean }).uncertain);
-    const trouble = smtpTrouble(failure);
     const error = protectionBlocked ? failure.message : trouble.error;
     if (isUncertain) {
       // The hold is stored first. Without it, a failed e-mail could be sent again.
@@ -218,5 +225,6 @@ export function createDelivery(services: DeliveryServices) {
   return { deliver, noteSent };
 }
 
+const OFFLINE = { error: 'There is no internet connection.', errorCode: 'network' } as const;
 const NO_ANSWER = 'The mail server stopped responding while sending.';
 const NOT_NOTED = 'Mail server accepted this email, but local bookkeeping needs attention.';

@@ -52,6 +52,7 @@ export function createSending(host: Host, options: SendingOptions) {
     transports,
     check,
     findBlock: (message) => queue.findBlock(message),
+    hasNetwork: host.hasNetwork,
   });
   const queue = createEmailSendQueue(host, { db, sender, mailboxes, findBlock, times });
   return {

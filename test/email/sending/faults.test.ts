@@ -137,8 +137,10 @@ test.each([
   { fault: 'whose server is away', change: { smtp_port: 1 }, error: /^Could not reach the SMTP server/ },
   { fault: 'whose port cannot be', change: { smtp_port: 70_000 }, error: /^There is no such port/ },
   { fault: 'whose server is unknown', change: { smtp_host: 'no.invalid' }, error: /^Could not reach/ },
-])('a mailbox $fault is tried once, and all its e-mails wait', async ({ change, error }) => {
-  const { mailbox, draft, ask, outcome, db, secrets, sending } = senderAt(server());
+  { fault: 'without a network', change: { smtp_port: 1 }, error: /^There is no internet/, network: false },
+])('a mailbox $fault is tried once, and all its e-mails wait', async ({ change, error, network = true }) => {
+  const { mailbox, draft, ask, outcome, db, secrets, sending, host } = senderAt(server());
+  vi.mocked(host.hasNetwork).mockResolvedValue(network);
   const account = mailbox();
   const [column, value] = Object.entries(change)[0];
   db.getDb().run(
