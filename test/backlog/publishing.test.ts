@@ -314,11 +314,14 @@ test('a pause holds back what was planned before it, and nothing that the user p
 });
 
 test('who plans a text is told what would keep it from leaving', async () => {
-  const { ask, book } = backlogOf();
+  const { ask, book } = backlogOf([replier('a', { commentLimitPerDay: 1 })]);
   book.recordSiteLimit({ site: 'reddit', account: '' });
-  const plan = (inMs: number) => ask('save-scheduled-item', { agentId: 'a', item: planned('1', inMs) });
+  const plan = (inMs: number, id = '1') =>
+    ask('save-scheduled-item', { agentId: 'a', item: planned(id, inMs) });
   expect(await plan(MINUTE)).toEqual({ ok: true, heldBack: expect.stringContaining('rests until') });
   expect(await plan(DAY)).toEqual({ ok: true });
+  const full = expect.stringContaining(`It goes out on ${new Date(Date.now() + 2 * DAY).toLocaleString()}`);
+  expect(await plan(DAY, '2')).toEqual({ ok: true, heldBack: full });
 });
 
 test('a text that the user stopped while it was being typed is not sent automatically later', async () => {

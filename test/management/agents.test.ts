@@ -224,6 +224,13 @@ test.each<[Agent, object]>([
       semanticEdits: { limits: ['dailyLimit', 'perCycle'] },
     },
   ],
+  [
+    agent('twitter-post', { topics: ['rye'], replyTone: 'dry', discoverySources: ['github'] }),
+    {
+      effectiveTargeting: { searchTerms: ['rye'], discoverySources: [] },
+      effectiveBehavior: { style: { tone: null } },
+    },
+  ],
   [agent(''), { agent: { platform: 'twitter' }, effectiveBehavior: { style: { tone: 'dry-witty' } } }],
 ])('another program gets the effective behaviour of %o', (one, context) => {
   const defaults = { loadDefaults: () => ({ xSuppression: [{}] }) as never };

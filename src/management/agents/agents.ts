@@ -1,6 +1,6 @@
 // Routes for agents: listing, creating, changing and running them.
 
-import { type Agent, messageOf, runMode } from '../../shared/shared.ts';
+import { type Agent, messageOf, readsSetting, runMode } from '../../shared/shared.ts';
 import { configRevision, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
 import { newDrafts } from '../drafts/drafts.ts';
@@ -44,8 +44,9 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
   const inspect = async (agentId: string) => {
     const agent = await agentDetail(store, services, getAgentOr404(store, agentId));
     // Read again, since the agent may have changed during the login check.
-    const editContext = buildEditContext(store, getAgentOr404(store, agentId), MCP_AGENT_FIELDS);
-    return { agent, editContext };
+    const latest = getAgentOr404(store, agentId);
+    const fields = MCP_AGENT_FIELDS.filter((name) => readsSetting(latest, name));
+    return { agent, editContext: buildEditContext(store, latest, fields) };
   };
 
   async function createAgent(body: Input): Promise<RouteAnswer> {

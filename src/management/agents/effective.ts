@@ -29,15 +29,17 @@ const GENERATED = 'icpProfile.searchKeywords (generated fallback)';
 
 export function effectiveTargeting(agent: Agent) {
   const kind = kindOf(agent);
+  const read = (name: 'threadUrls' | 'peopleSearchUrls' | 'discoverySources'): string[] =>
+    (readsSetting(agent, name) && agent[name]) || [];
   return {
     ...searchTerms(agent),
     meaning: guideTo(agent).meaning,
     communities:
       (kind.startsWith('reddit') ? agent.subreddits : kind === 'facebook' ? agent.facebookGroups : []) ?? [],
-    threadUrls: agent.threadUrls ?? [],
+    threadUrls: read('threadUrls'),
     ...peopleSearches(agent),
-    peopleSearchUrls: agent.peopleSearchUrls ?? [],
-    discoverySources: kind === 'linkedin-outreach' ? linkedinSources(agent) : (agent.discoverySources ?? []),
+    peopleSearchUrls: read('peopleSearchUrls'),
+    discoverySources: kind === 'linkedin-outreach' ? linkedinSources(agent) : read('discoverySources'),
     ...(writesToPeople(kind) && { audience: agent.icpDescription || '' }),
     ...(/^reddit(-reply)?$/.test(kind) && {
       globalSearch: agent.useGlobalSearch === true,
@@ -79,11 +81,8 @@ function peopleSearches({ platform, peopleSearchQueries: own = [], icpProfile }:
   return { peopleSearchQueries: queries, peopleSearchSource: source };
 }
 
-/** What the agent searches for, as shown in the list of agents. */
-export function effectiveSearchTerms(agent: Agent): string[] {
-  const isDm = agent.platform === 'instagram-dm' || agent.platform === 'twitter-dm';
-  return isDm ? searchTerms(agent).searchTerms : (agent.keywords ?? []);
-}
+/** What the agent searches for or writes about, as shown in the list of agents. */
+export const effectiveSearchTerms = (agent: Agent): string[] => searchTerms(agent).searchTerms;
 
 export function effectiveBehavior(defaults: Defaults, agent: Agent) {
   const kind = kindOf(agent);

@@ -87,7 +87,7 @@ const SCOPES: [fields: string, kinds: Kinds, whose: string][] = [
 ];
 
 /** Taken for every new agent, under this name or for another setting. */
-const OF_ANY_KIND = ['approvalMode', 'reviewDraftCap', 'discoverySources'];
+const OF_ANY_KIND = ['approvalMode', 'reviewDraftCap', 'discoverySources', 'dailyProspectGoal'];
 
 const newAgentId = (): string => `agent-${Date.now()}-${randomBytes(3).toString('hex')}`;
 
