@@ -209,6 +209,11 @@ test.each<[Agent, object]>([
     { effectiveBehavior: { limits: { dailyLimitField: 'commentLimitPerDay', dailyLimit: 10, perCycle: 2 } } },
   ],
   [
+    agent('facebook', { commentsPerCycle: 10 }),
+    // Facebook locks accounts that write more at once.
+    { effectiveBehavior: { limits: { perCycle: 3 } } },
+  ],
+  [
     agent('reddit-post'),
     {
       effectiveBehavior: {

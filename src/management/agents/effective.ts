@@ -19,7 +19,7 @@ import {
   kindOf,
   perCycleField,
   toneField,
-  unset,
+  valueInRun,
   writesToPeople,
 } from './guide.ts';
 
@@ -92,15 +92,12 @@ export function effectiveBehavior(defaults: Defaults, agent: Agent) {
   return {
     purpose: guideTo(agent).purpose,
     targeting: effectiveTargeting(agent),
-    style: {
-      toneField: tone,
-      tone: (readsSetting(agent, tone) && (agent[tone] || unset(kind, tone))) || null,
-    },
+    style: { toneField: tone, tone: valueInRun(agent, tone) },
     limits: {
       dailyLimitField: daily,
-      dailyLimit: agent[daily] ?? unset(kind, daily) ?? null,
+      dailyLimit: valueInRun(agent, daily),
       perCycleField: perCycle ?? null,
-      perCycle: perCycle ? (agent[perCycle] ?? unset(kind, perCycle) ?? null) : null,
+      perCycle: perCycle ? valueInRun(agent, perCycle) : null,
       cadenceHours: kind === 'email-outreach' ? null : (agent.postFreqHrs ?? 4),
       automationSchedule: agent.automationSchedule ?? null,
       approvalMode: REVIEW_ONLY_PLATFORMS.has(kind)

@@ -6,8 +6,10 @@ import {
   type AgentSettings,
   type PlatformKey,
   platformFacts,
+  readsSetting,
   SETTINGS,
   type SettingFacts,
+  valueFor,
 } from '../../shared/shared.ts';
 
 export const PRODUCT_GUIDE = {
@@ -169,9 +171,13 @@ export const dailyLimitField = (kind: string) =>
 export const perCycleField = (kind: string) =>
   (['prospectsPerCycle', 'commentsPerCycle'] as const).find((name) => name in settingsOf(kind));
 
-/** The default value of a setting. */
-export const unset = (kind: string, name: keyof AgentSettings): unknown =>
-  (settingsOf(kind)[name] ?? OF_OLD_KINDS[kind]?.[name])?.unset;
+/** The value with which a run works: within the limits, or the default. Null when runs do not read the setting. */
+export function valueInRun(agent: Agent, name: keyof AgentSettings): unknown {
+  const kind = kindOf(agent);
+  const facts = settingsOf(kind)[name] ?? OF_OLD_KINDS[kind]?.[name];
+  if (!readsSetting(agent, name)) return null;
+  return (facts ? valueFor(facts, agent, name) : agent[name]) || null;
+}
 
 const OF_OLD_KINDS: Partial<Record<string, Partial<Record<string, SettingFacts>>>> = {
   linkedin: SETTINGS['linkedin-post'],
