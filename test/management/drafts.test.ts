@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createRedditPost } from '../../src/agents/reddit-post/reddit-post.ts';
 import type { Agent, LinkPolicy, PendingDraft } from '../../src/shared/shared.ts';
 import { backlogOf, replier } from '../backlog/setup.ts';
-import { serve } from './api.ts';
+import { IDLE, serve } from './api.ts';
 
 const FLAIRS = [
   { id: 'f1', name: 'Show' },
@@ -323,6 +323,21 @@ test('if the user has already answered, nothing is published', async () => {
     published: false,
     skipped: 'owner_already_replied',
   });
+});
+
+test('when no draft is written, the answer says why', async () => {
+  const { host } = backlogOf([linkedIn(), replier('r', { platform: 'reddit-post' })]);
+  const { ask } = await serve(
+    host,
+    {
+      'get-pending-backlog': () => [],
+      'generate-backlog': () => ({ ok: true, cancelled: false, generatedCount: 0, obstacle: 'No model.' }),
+      'run-now': () => ({ ok: true }),
+    },
+    { engine: { ...IDLE, runStateOf: () => ({ state: 'ended', note: 'No login.' }) } },
+  );
+  expect(await ask('POST', '/agents/p/post-drafts')).toMatchObject({ createdItems: [], reason: 'No model.' });
+  expect(await ask('POST', '/agents/r/reddit-post/draft-run')).toMatchObject({ reason: 'No login.' });
 });
 
 test('another program can request several drafts, or add its own', async () => {
