@@ -68,7 +68,11 @@ export function openActivityStore(userDataDir?: string, { readOnly = false } = {
     forgetAgent(agentId: string): void {
       const db = getDb();
       db.erase(() => {
-        db.run(`${FORGET_ACTIONS}, agent_name = '${DELETED}' WHERE agent_id = ?`, agentId);
+        // The key can contain the address of what the agent published.
+        db.run(
+          `${FORGET_ACTIONS}, agent_name = '${DELETED}', dedup_key = 'deleted:' || rowid WHERE agent_id = ?`,
+          agentId,
+        );
         db.run(`UPDATE agent_runs SET agent_name = '${DELETED}', error = NULL WHERE agent_id = ?`, agentId);
         db.run('DELETE FROM run_logs WHERE agent_id = ?', agentId);
       });
