@@ -1043,6 +1043,14 @@ test("a login shows the account, and what happens if it is not the agent's", asy
   page.answers.readLoginAccount = { ok: true, account: 'ada' };
   await page.click('#btn-confirm-login');
   await page.reads('#login-status-text', "Logged in as ada. You're ready for the trial run.");
+
+  // After another name was entered, the login is compared with that one.
+  for (const step of [6, 5, 4]) await page.click(`#back-${step}`);
+  await page.page.type('#ob-handle', '_bakes');
+  page.answers.readLoginAccount = { ok: true, account: 'ada', warning };
+  for (const step of [2, 4, 5]) await page.click(`#next-${step}:enabled`);
+  await page.reads('#login-status-text', warning);
+  expect((await page.called('readLoginAccount')).at(-1)).toMatchObject({ own: 'ada_bakes' });
 });
 
 test('the user can confirm the account that is logged in, and it is stored with its id', async () => {

@@ -21,6 +21,8 @@ const READY: Login = { look: 'ready', text: 'Click the button below to open the 
 
 /** Each site has its own login. */
 const logins = new Map<string, Login>();
+/** The agent's account when it was last compared with the login. */
+let compared: string | undefined;
 let draw = () => {};
 
 const site = () => platformChannel(editor.agent.platform);
@@ -67,7 +69,8 @@ async function recognize(): Promise<void> {
   const isKnown = agents.some(
     ({ platform, loggedIn }) => loggedIn === true && platformChannel(platform) === at,
   );
-  if (isKnown && !logins.has(at)) {
+  const isOutdated = isLoggedIn() && compared !== ownAccount();
+  if (isOutdated || (isKnown && !logins.has(at))) {
     show(at, { look: 'known', text: `You are already logged in to ${siteName()}.` });
     void nameAccount(at, (account) => `You are already logged in to ${siteName()} as ${account}.`);
   }
@@ -85,6 +88,7 @@ async function nameAccount(at: string, name: (account: string) => string): Promi
   if (!platform) return;
   const before = logins.get(at);
   const own = ownAccount();
+  compared = own;
   const isConfirmed = confirmedAccount?.own === own;
   const question = { platform, own, ...(isConfirmed && { confirmedAccount }) };
   const answer = await answerTo(tarvo.readLoginAccount(question));
