@@ -715,9 +715,22 @@ describe('the trial', () => {
     await page.reads('#login-status-text', 'You are logged out of Reddit. Log in again.');
     await shows('#next-6:disabled');
     page.answers.findTrialRedditPost = thread('1', 'First');
-    await page.click('#btn-open-browser');
-    await page.click('#next-6:enabled');
-    await page.reads('#trial-draft-text', 'Because.');
+    const logIn = async () => {
+      await page.click('#btn-open-browser');
+      await page.click('#next-6:enabled');
+      await page.reads('#trial-draft-text', 'Because.');
+    };
+    await logIn();
+    // An approved text waits for the login.
+    page.answers.executeTrialRedditReply = { ok: false, error: 'Not logged in.', code: 'login_required' };
+    await page.click('#btn-approve:enabled');
+    await page.click('#btn-execute-trial');
+    await page.click('#btn-log-in-again');
+    await logIn();
+    page.answers.executeTrialRedditReply = { ok: true };
+    await page.click('#btn-execute-trial');
+    await page.reads('#trial-done h2', 'Replied in r/SaaS');
+    expect(page.count('findTrialRedditPost')).toBe(2);
   });
 
   const toMessage = async (findTrialDmProspect: Answers['findTrialDmProspect']) => {

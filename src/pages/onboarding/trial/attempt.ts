@@ -104,6 +104,10 @@ export function enterTrial(): void {
   isHere = true;
   // A draft that the user has left for later still exists.
   if (attempt?.isSkipped && attempt.written) Object.assign(attempt, { isSkipped: false, phase: 'review' });
+  // The approved text only waited for the login.
+  if (attempt?.result && attempt.mend) {
+    Object.assign(attempt, { result: undefined, mend: undefined, phase: 'review' });
+  }
   const { result, isApproved, subject, problem, nudge, isSkipped, agent } = attempt ?? {};
   const isDone = result?.ok || (isApproved && !subject?.publish);
   const isStale = result || problem || nudge || isSkipped || agent !== snapshot();
@@ -128,7 +132,7 @@ export async function beginTrial(): Promise<void> {
   const site = skillOf(editor.agent);
   if (skipped.site !== site) skipped = { site, ids: [] };
   // Publishing has failed before, and would fail again.
-  else if (attempt?.result && !attempt.mend) passOver(attempt);
+  else if (attempt?.result) passOver(attempt);
   const own: Attempt = {
     kind,
     phase: 'finding',
