@@ -85,7 +85,8 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
   /** Asked after a failure: on a site in another language everything seems to be missing. */
   async function assertReadable(agent: Agent, page: Page): Promise<void> {
     const site = loginPlatform(agent.platform);
-    if (site) await assertLanguage(page, agent.platform, site);
+    if (!site || !(await assertLanguage(page, agent.platform, site))) return;
+    throw new Error(`${siteName(agent.platform)} was in another language for a moment. Try again.`);
   }
 
   async function deliver(letter: Letter, options: DeliveryOptions): Promise<SendOutcome> {

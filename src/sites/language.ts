@@ -14,19 +14,20 @@ const LED_AWAY_MS = 10_000;
 
 /**
  * Throws a message for the user when this kind of agent does not find its way on the open page, or when the page
- * is in another language because the login has ended. Does nothing while the page shows another site.
+ * is in another language because the login has ended. Does nothing while the page shows another site. True if the
+ * page was in another language, and is in English after it was loaded anew: what was read before proves nothing.
  */
-export async function assertLanguage(page: Page, kind: PlatformKey, site: LoginPlatform): Promise<void> {
+export async function assertLanguage(page: Page, kind: PlatformKey, site: LoginPlatform): Promise<boolean> {
   const login = platformLogins[site];
-  if (platformFacts(kind)?.inAnyLanguage || !isOnPlatform(login, page.url())) return;
-  if (isEnglish(await languageOf(page))) return;
+  if (platformFacts(kind)?.inAnyLanguage || !isOnPlatform(login, page.url())) return false;
+  if (isEnglish(await languageOf(page))) return false;
   // To strangers, sites speak the language of the browser.
-  if (!sessionOf(login, await page.browserContext().cookies())) return;
+  if (!sessionOf(login, await page.browserContext().cookies())) return false;
   // The page may still be open from before the user changed the language.
   await load(page, page.url().replace(/#.*/, ''), site);
   const language = await languageOf(page);
   const asksForLogin = async () => isLoginAddress(page.url(), login.loggedOutPaths);
-  if (isEnglish(language) || (await asksForLogin())) return;
+  if (isEnglish(language) || (await asksForLogin())) return true;
   // The site may have ended the login without deleting its cookie, and show this page to everybody.
   await load(page, login.loginPage, site);
   if (!(await waitFor(async () => !(await asksForLogin()), { ms: LED_AWAY_MS }))) {

@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { HTTPRequest } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { LinkedinSource } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
@@ -61,6 +62,24 @@ test.each<[LinkedinSource, string[]]>([
   // The next run finds nobody new, and it is too early for another search.
   await run();
   expect(outreach.listMessages('finder')).toHaveLength(2);
+});
+
+test('a profile that the site shows in another language for a moment is read again', async () => {
+  const known = new Set<string>();
+  const speak = (request: HTTPRequest) => {
+    if (!request.isNavigationRequest()) return;
+    const isNew = request.url().includes('/in/') && !known.has(request.url());
+    known.add(request.url());
+    setup.speak(isNew ? 'eo' : '');
+  };
+  setup.page.on('request', speak);
+  onTestFinished(() => {
+    setup.page.off('request', speak);
+    setup.speak('');
+  });
+  const { run, drafts } = linkedinFinder(setup, lookAt('people'));
+  await run();
+  expect(drafts()).toHaveLength(2);
 });
 
 test('a search goes on when it shows connections whom the agent already knows', async () => {

@@ -50,7 +50,9 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
   let profile: Profile | undefined;
   try {
     profile = await linkedin.readProfile(page, lead.profileUrl);
-    await assertLanguage(page, work.platform, 'linkedin');
+    if (await assertLanguage(page, work.platform, 'linkedin')) {
+      profile = await linkedin.readProfile(page, lead.profileUrl);
+    }
     const finding = isBlank(profile) ? 'profile' : await decide(work, lead, profile);
     if (finding === 'profile' || finding === 'score') return leave(work, lead, finding);
     if (!finding) {
