@@ -718,6 +718,18 @@ describe('the voice', () => {
     expect(await give({}, { ...copy, personaName: 'Ada' })).toEqual(topics);
   });
 
+  test('of a copy that is given to somebody else comes without the message agent of the first one', async () => {
+    const copy = { ...persona, personaName: 'Ada (copy)', linkedRedditDmAgentId: 'dm', topics: ['bread'] };
+    await toPersona({}, { ...copy, subreddits: ['bread'], platform: 'reddit-post' });
+    await page.page.type('#ob-name', 'Eve');
+    await page.page.type('#ob-bio', 'Climbs');
+    await page.click('#next-2');
+    await page.reads('#next-2', /continue →$/i);
+    await vi.waitFor(async () =>
+      expect((await page.called('saveOnboardingConfig')).at(-1)).toMatchObject({ linkedRedditDmAgentId: '' }),
+    );
+  });
+
   test('can be replaced, and the agent then forgets what it learned with the old one', async () => {
     const agent = { personaName: 'A', personaBio: 'B', generatedPersona: 'Old' };
     await toPersona({ generatePersona: () => Promise.reject(new Error('no')) }, agent);

@@ -30,7 +30,7 @@ export function buildEditContext(defaults: Defaults, agent: Agent, rawFields: re
     },
     advancedRawFields: rawFields,
     instructions:
-      'Use revision as expectedRevision on every edit. Re-inspect after a stale revision error. Prefer semantic edit tools over raw internal fields.',
+      'Use revision as expectedRevision on every edit. Re-inspect after a stale revision error. Prefer semantic edit tools over raw internal fields. To empty a field, send it alone: beside others, empty fields are left as they are.',
   };
 }
 
