@@ -12,8 +12,11 @@ export interface PlatformFacts {
   learningKey: string;
   /** The kind of agent whose state file is used. Default: this kind. */
   stateFile?: 'twitter';
-  /** The agent's own account: the setting that holds it, and the prefix with which it is shown. */
-  account?: { setting: AccountSetting; prefix: string };
+  /**
+   * The agent's own account: the setting that holds it, and the prefix with which it is shown. An optional one may
+   * stay empty, and the agent then writes as whoever is logged in.
+   */
+  account?: { setting: AccountSetting; prefix: string; isOptional?: true };
   /**
    * The agent finds its way on the site whatever language that is in. The others work only in the languages
    * that `sites/labels.ts` knows.
@@ -199,7 +202,7 @@ export const PLATFORMS: Record<PlatformKey, PlatformFacts> = {
     channel: 'facebook',
     purpose: 'reply',
     learningKey: 'facebook',
-    account: { setting: 'facebookHandle', prefix: '' },
+    account: { setting: 'facebookHandle', prefix: '', isOptional: true },
     inAnyLanguage: true,
     textLimit: 8000,
     replies: META_COMMENTS,

@@ -430,6 +430,17 @@ describe('what the set-up stores, and when', () => {
     expect(page.count('saveOnboardingConfig')).toBe(stored.length);
   });
 
+  test('an empty name on Facebook, where the agent then writes as whoever is logged in', async () => {
+    await open({ ...persona, platform: 'facebook', facebookHandle: 'Ada', keywords: ['a', 'b', 'c'] });
+    await page.click('#next-1');
+    await clear('#ob-fb-handle');
+    await page.click('#next-2');
+    await page.page.waitForSelector('#panel-3');
+    await vi.waitFor(async () =>
+      expect((await page.called('saveOnboardingConfig')).at(-1)).toMatchObject({ facebookHandle: '' }),
+    );
+  });
+
   test('no other kind for an agent when the user only looks at other skills', async () => {
     await open({ platform: 'twitter-post' });
     await page.click('input[value="facebook"]');

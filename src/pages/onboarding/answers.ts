@@ -109,10 +109,11 @@ export function isSame(one: unknown, other: unknown): boolean {
   return JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 }
 
-/** The name of the agent's own account, if it is stored and was emptied. Without it, anybody's would do. */
+/** The setting with the agent's own account, if it was emptied although the agent needs one. */
 export function emptiedAccount(agent: OnboardingConfig, stored: OnboardingConfig): SettingName | undefined {
-  const account = agent.onboardingComplete ? accountFacts(agent.platform)?.setting : undefined;
-  return account && stored[account] && !agent[account] ? account : undefined;
+  const { setting, isOptional } = accountFacts(agent.platform) ?? {};
+  const isNeeded = setting && agent.onboardingComplete && !isOptional;
+  return isNeeded && stored[setting] && !agent[setting] ? setting : undefined;
 }
 
 /** The entries of a list that is typed into a text field. Addresses may contain commas. */
