@@ -64,7 +64,7 @@ export function createHistory({ getDb }: Connection) {
         now: isoTime(),
       }),
 
-    /** The sent e-mails of every agent, the earliest first. */
+    /** The sent e-mails of every agent, the earliest first. Those of deleted campaigns have no address. */
     listSentForAnalytics: (since = '') => getDb().all<SentEmail>(ALL_SENT, since),
 
     /** What an agent drafted or sent between two times (inclusive), the oldest draft first. */
@@ -108,9 +108,9 @@ const PER_DAY = `
 
 const ALL_SENT = `
   SELECT m.id, m.agent_id, m.subject, m.body_text, m.sent_at, m.sequence_step,
-    coalesce(m.sent_to, p.email) AS email, p.name, p.source_url
+    CASE WHEN c.deleted_at IS NULL THEN coalesce(m.sent_to, p.email) END AS email, m.prospect_id, p.name, p.source_url
   FROM messages m JOIN prospects p ON p.id = m.prospect_id JOIN campaigns c ON c.id = m.campaign_id
-  WHERE m.status = 'sent' AND m.sent_at >= ? AND m.deleted_at IS NULL AND c.deleted_at IS NULL
+  WHERE m.status = 'sent' AND m.sent_at >= ? AND m.deleted_at IS NULL
   ORDER BY m.sent_at`;
 
 const ACTIVITY = `

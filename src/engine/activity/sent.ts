@@ -19,7 +19,9 @@ export interface SentEmail {
   sent_at: string;
   /** Above 0 for a follow-up. */
   sequence_step: number;
+  /** Null if the campaign was deleted. The person is then only counted. */
   email: string | null;
+  prospect_id: string;
   name: string | null;
   source_url: string | null;
 }
@@ -69,7 +71,7 @@ export function emailAnalyticsRow(email: SentEmail, agents: Agents): ActivityInp
     method: 'email',
     type: email.sequence_step > 0 ? 'follow_up_email' : 'email',
     recipient: email.email || email.name || '',
-    recipientKey: normalizeRecipient('email', email.email),
+    recipientKey: normalizeRecipient('email', email.email) || email.prospect_id,
     subject: email.subject || '',
     content: email.body_text || '',
     targetUrl: email.source_url || '',

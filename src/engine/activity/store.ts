@@ -68,6 +68,7 @@ export function openActivityStore(userDataDir?: string, { readOnly = false } = {
     forgetAgent(agentId: string): void {
       const db = getDb();
       db.erase(() => {
+        db.run(HIDE_PEOPLE, { agentId });
         // The key can contain the address of what the agent published.
         db.run(
           `${FORGET_ACTIONS}, agent_name = '${DELETED}', dedup_key = 'deleted:' || rowid WHERE agent_id = ?`,
@@ -81,7 +82,10 @@ export function openActivityStore(userDataDir?: string, { readOnly = false } = {
       const keys = JSON.stringify(messageIds);
       const db = getDb();
       db.erase(() =>
-        db.run(`${FORGET_ACTIONS} WHERE dedup_key IN (SELECT 'email:' || value FROM json_each(?))`, keys),
+        db.run(
+          `${FORGET_ACTIONS}, recipient_key = '' WHERE dedup_key IN (SELECT 'email:' || value FROM json_each(?))`,
+          keys,
+        ),
       );
     },
     ...createReads(getDb),
@@ -103,8 +107,19 @@ function databaseFile(userDataDir?: string): string {
 const DELETED = 'Deleted agent';
 
 const FORGET_ACTIONS = `
-  UPDATE activity SET handle = '', recipient = '', recipient_key = '', content = '',
-    subject = '', target_user = '', target_url = '', post_url = ''`;
+  UPDATE activity SET handle = '', recipient = '', content = '', subject = '', target_user = '',
+    target_url = '', post_url = ''`;
+
+/** People whom no other agent has reached are still counted, but no longer named. */
+const HIDE_PEOPLE = `
+  UPDATE activity SET recipient_key = 'deleted:' || people.first
+  FROM (
+    SELECT channel, recipient_key AS person, min(id) AS first FROM activity
+    WHERE agent_id = :agentId AND recipient_key <> '' GROUP BY channel, recipient_key) AS people
+  WHERE activity.agent_id = :agentId AND activity.channel = people.channel AND activity.recipient_key = people.person
+    AND NOT EXISTS (
+      SELECT 1 FROM activity other WHERE other.channel = people.channel AND other.recipient_key = people.person
+        AND other.agent_id <> :agentId)`;
 
 const OWNER = ['runId', 'agentId', 'agentName', 'platform', 'channel'] as const;
 const START = [...OWNER, 'triggerType', 'startedAt'] as const;

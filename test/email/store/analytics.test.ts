@@ -19,7 +19,7 @@ test('Analytics shows e-mails once they are sent, with the address to which they
   };
 
   expect(await recipients()).toEqual([]);
-  const { send, draft } = campaignIn(emailOutreachDb);
+  const { campaignId, send, draft } = campaignIn(emailOutreachDb);
   const { prospectId } = send('bo@pots.example');
   draft('cy@pots.example');
   emailOutreachDb.updateProspectEmail(prospectId, 'bo.li@pots.example');
@@ -29,4 +29,17 @@ test('Analytics shows e-mails once they are sent, with the address to which they
     ['follow_up_email', 'bo.li@pots.example'],
     ['email', 'bo@pots.example'],
   ]);
+
+  // Of a deleted campaign only the figures stay, also of what Analytics has not shown before.
+  send('dee@pots.example');
+  activity.forgetEmails(emailOutreachDb.deleteCampaign(campaignId).messageIds);
+  expect(await recipients()).toEqual([
+    ['email', ''],
+    ['follow_up_email', ''],
+    ['email', ''],
+  ]);
+  const summary = activity.handlers['get-analytics-summary'] as Handler<'get-analytics-summary'>;
+  expect(await summary({ range: 'all' }, { via: 'app' })).toMatchObject({
+    totals: { emails: 3, unique_people: 2 },
+  });
 });

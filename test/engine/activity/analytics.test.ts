@@ -130,7 +130,7 @@ test('e-mails come from the database that sends them, and a source that fails do
   writeJson(store.getStateFile('broken', 'twitter-reply'), { log: 'none' });
   log(ANN, REPLY);
   expect(await ask('get-analytics-actions', { range: 'all' })).toMatchObject([
-    { type: 'follow_up_email', recipient: 'Jo', recipientKey: '', sourceId: 'e2' },
+    { type: 'follow_up_email', recipient: 'Jo', recipientKey: 'p1', sourceId: 'e2' },
     {
       type: 'email',
       recipient: 'Jo@Acme.com',

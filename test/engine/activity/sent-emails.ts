@@ -11,6 +11,7 @@ const email: SentEmail = {
   sequence_step: 0,
   email: 'Jo@Acme.com',
   name: 'Jo',
+  prospect_id: 'p1',
   source_url: 'https://acme.example',
 };
 

@@ -62,6 +62,16 @@ test('after a write only the latest messages are compared again, but all of them
   expect(asked).toEqual([undefined, expect.stringMatching(/^\d{4}-.*Z$/), undefined]);
 });
 
+test('of a deleted agent, the people whom it reached are counted and no longer named', () => {
+  const { recordMany, forgetAgent, summary, listActions } = temporaryActivity();
+  const to = (name: string, ts: number, agentId = 'a') =>
+    action({ agentId, ts, recipient: name, recipientKey: name, postUrl: `https://x.com/${name}/${ts}` });
+  recordMany([to('jo', 1), to('jo', 2), to('kim', 3), to('lee', 4), to('lee', 5, 'b')]);
+  forgetAgent('a');
+  expect(summary().totals).toMatchObject({ unique_people: 3, replies: 5 });
+  expect(new Set(JSON.stringify(listActions()).match(/jo|kim|lee/g))).toEqual(new Set(['lee']));
+});
+
 test('actions differ by agent, time, type and subject', () => {
   const { recordMany, count } = temporaryActivity();
   const at = { ts: 5, postUrl: '' };
