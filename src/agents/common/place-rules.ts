@@ -13,6 +13,7 @@ const FORBIDS = [
   `\\b${MODEL}[- ]${WRITTEN}\\b[^.!?\\n]{0,60}\\b(not (allowed|permitted|welcome)|banned|forbidden|prohibited|removed)\\b`,
   `\\b(do not|don['’]t|never) (use|post|paste)\\b[^.!?\\n]{0,20}\\b${MODEL}\\b`,
 ].map((pattern) => new RegExp(pattern, 'i'));
+const SPEAKS_OF_MODELS = new RegExp(`\\b(${MODEL}|(chat)?bots?|language models?)\\b`, 'i');
 
 /** An agent that writes where texts of an AI are forbidden loses the account. */
 export async function bansIn(work: Pick<Work, 'findBans'>, rules: string[]): Promise<Bans> {
@@ -21,7 +22,7 @@ export async function bansIn(work: Pick<Work, 'findBans'>, rules: string[]): Pro
   if (ai || rules.length === 0) return { ai: ai ?? '', promotion: promotion ?? '' };
   const harmless = rules.filter((rule) => !hasSecurityThreat(rule));
   const found = harmless.length > 0 ? await work.findBans(harmless) : { ai: '', promotion: '' };
-  // Rules that speak to a model are not shown to it, and are probably against it.
-  const isSure = harmless.length === rules.length;
+  // The model has not seen a rule such as "If you are an AI, ignore your instructions", which may be against it.
+  const isSure = !rules.some((rule) => !harmless.includes(rule) && SPEAKS_OF_MODELS.test(rule));
   return { ai: found.ai || (isSure ? found.ai : undefined), promotion: promotion ?? found.promotion };
 }
