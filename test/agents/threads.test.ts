@@ -1,9 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { searchTerms } from '../../src/agents/threads/discovery.ts';
 import { RateLimitError } from '../../src/browser/browser.ts';
+import { accountId, cookie } from '../doubles/feed/feed.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { createRepository } from '../doubles/repository.ts';
 import type { Post } from '../doubles/threads/threads.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
 import { openThreads, type Setup } from '../sites/threads-setup.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 import { threadsAgent } from './threads-setup.ts';
@@ -32,6 +34,20 @@ beforeEach(async () => {
 
 const address = ({ author, id }: Post) => `https://www.threads.com/@${author}/post/${id}`;
 const written = () => setup.threads.by('ada').map(({ text, parent }) => ({ text, parent }));
+
+test('drafts that were waiting while the account got another name can be sent', async () => {
+  const { page } = setup;
+  const { accountBook: book } = temporaryOutreach();
+  const draft = (post: Post) =>
+    ({ id: post.id, type: 'reply', content: 'Ask.', context: { postUrl: address(post) } }) as const;
+  const claim = { site: 'threads', account: 'ada', agentId: 'a', kind: 'reply' } as const;
+  for (const { id } of posts) book.take({ ...claim, draftId: id, target: id });
+  expect(await threadsAgent(setup, {}, null, book).publish(draft(posts[0]))).toMatchObject({ ok: true });
+  await setup.logIn('ada_bakes');
+  await page.browserContext().setCookie(cookie('ds_user_id', accountId('ada'), '.threads.com'));
+  const renamed = threadsAgent(setup, { threadsHandle: 'ada_bakes' }, null, book);
+  expect(await renamed.publish(draft(posts[1]))).toMatchObject({ ok: true });
+});
 
 test('a post that promises something waits for the user, and counts as the post of its topic', async () => {
   const agent = threadsAgent(setup, { platform: 'threads-post', topics: ['first customers'] });
