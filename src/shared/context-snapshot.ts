@@ -29,12 +29,14 @@ export function agentContextSnapshot(agent: Agent): ContextSnapshot {
   };
 }
 
-/** Whether the profile still describes the business for which the campaign was begun. */
+/**
+ * Whether the profile still describes the business for which the campaign was begun. The same business may describe
+ * itself in other words.
+ */
 export const speaksFor = (
-  { businessName, businessDescription }: ContextSnapshot,
-  { personaName, productDesc }: Pick<Agent, 'personaName' | 'productDesc'>,
-): boolean =>
-  textIn(businessName) === textIn(personaName) && textIn(businessDescription) === textIn(productDesc);
+  { businessName }: ContextSnapshot,
+  { personaName }: Pick<Agent, 'personaName'>,
+): boolean => textIn(businessName) === textIn(personaName);
 
 /** Whether the profile has changed so much that e-mails of a new campaign would be based on other facts. */
 export function hasDrifted(snapshot: ContextSnapshot | null, agent: Agent | undefined): boolean {

@@ -35,8 +35,7 @@ export function resolveCampaignConfig<Config extends EmailOutreachConfig>(
   if (!campaign) return { persona, config: current };
   const settings: Partial<CampaignSettings> = campaign.settings ?? {};
   const { contextSnapshot: snapshot } = campaign;
-  const { name: personaName, productDesc } = persona;
-  const isOther = snapshot && !speaksFor(snapshot, { personaName, productDesc });
+  const isOther = snapshot && !speaksFor(snapshot, { personaName: persona.name });
   const config = isOther ? { ...current, ...NOTHING_KNOWN } : current;
   const audience = settings.icpDescription || config.icpDescription;
   const icpProfile = snapshot?.icpProfile ?? config.icpProfile;

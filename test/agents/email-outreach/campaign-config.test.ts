@@ -73,6 +73,14 @@ it('describes the business as it was when the campaign began', () => {
   expect(own).toEqual({ name: 'Slotkeeper', bio: 'dry', productDesc: 'Texts.', proofPoints: '', offer: '' });
 });
 
+it('takes what it lacks from a profile that describes the same business in other words', () => {
+  const own = { businessName: 'Nora', businessDescription: 'Reminders for salons, 9 euros.' };
+  expect(resolve(null, '', own).config).toMatchObject({
+    icpProfile,
+    localSearchQueries: ['salons in Leeds'],
+  });
+});
+
 it('takes nothing from a profile that describes another business by now', () => {
   const gym = { businessName: 'Kraxlwerk', businessDescription: 'Walls.', icpDescription: 'Schools.' };
   const { config: own } = resolve({ icpDescription: 'Schools.' }, '', gym);
