@@ -286,7 +286,12 @@ export function createCycle(host: Host, services: CycleServices) {
     services.offline.set(agent.id, options.triggerType);
     if (report.loggedOut) emit('status', 'running');
     Object.assign(report, { loggedOut: false, failure: undefined, found: null });
-    Object.assign(report, { wayOut: undefined, isStrangePage: undefined, modelFailure: undefined });
+    Object.assign(report, {
+      wayOut: undefined,
+      lookAt: undefined,
+      isStrangePage: undefined,
+      modelFailure: undefined,
+    });
     report.blockReason = 'There is no internet connection. The agent goes on when it is back.';
     emit('log', { level: 'warn', msg: report.blockReason });
     emit('status', 'idle');

@@ -109,7 +109,7 @@ const CASES: Case[] = [
       threads.trouble.loses = 'post';
       reddit.trouble.writesTooMuch = true;
     },
-    card: /^Scheduled: A (reply|comment|post) was written, but (could not leave|was not seen to arrive): |^Resting/,
+    card: /^Scheduled \(look there\): A (reply|comment|post) was written, but (could not leave|was not seen to arrive): |^Resting/,
     meets: / auto$/,
   },
   {

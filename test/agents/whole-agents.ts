@@ -187,7 +187,7 @@ function start(page: Page, modelUrl: string, platform: PlatformKey, settings: Pa
     run: (force = true) => engine.enqueueAgentRun(agent.id, { force }),
     /** What the card says: the agent's state in a word, and the reason below it. */
     card() {
-      const { idleReason, breakReason, wayOut } = live();
+      const { idleReason, breakReason, lookAt, wayOut = lookAt && 'look there' } = live();
       const condition = conditionOf(live(), {});
       const reason = condition === 'logged-out' ? 'Log in' : (idleReason ?? breakReason ?? '');
       return [CONDITIONS[condition].word, wayOut && ` (${wayOut})`, reason && `: ${reason}`]

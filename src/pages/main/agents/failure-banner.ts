@@ -11,7 +11,7 @@ export function failureBanner(agent: LiveAgent) {
   const now = condition(agent);
   // A problem that only the user can solve has a banner of its own.
   if (now === 'working' || CONDITIONS[now].needsUser) return undefined;
-  if (lookAt) {
+  if (lookAt && idleReason) {
     return html`<div class="banner waiting">
       <p>${idleReason}</p>
       <button class="button small" @click=${() => followLink(lookAt)}>Look there</button>
