@@ -13,6 +13,7 @@ import { browserSession } from '../../src/platform/browser-session.ts';
 import { createBackgroundBrowser, findBrowser, rootSwitches } from '../../src/platform/platform.ts';
 import { makeCertificate } from '../doubles/certificate.ts';
 import { isClosedToOthers } from '../doubles/closed-to-others.ts';
+import { PICTURE } from '../doubles/picture.ts';
 import { freePort } from '../doubles/port.ts';
 
 const COOKIE = {
@@ -139,9 +140,10 @@ test.each([
   expect(splitWords(line)).toEqual(words);
 });
 
-test('the browser has a network if an address answers it with its own certificate', async () => {
+test('the browser has a network if a site shows it its icon, with its own certificate', async () => {
   const certificate = makeCertificate();
-  const server = createSecureServer(certificate, (_, answer) => answer.end()).listen(0, '127.0.0.1');
+  let body: string | Buffer = PICTURE;
+  const server = createSecureServer(certificate, (_, answer) => answer.end(body)).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());
   await once(server, 'listening');
   const here = `127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -155,5 +157,8 @@ test('the browser has a network if an address answers it with its own certificat
     expect(await browser.hasNetwork()).toBe(false);
     await browser.start();
     expect(await browser.hasNetwork()).toBe(answer);
+    body = '<h1>Log in first</h1>';
+    expect(await browser.hasNetwork()).toBe(false);
+    body = PICTURE;
   }
 });

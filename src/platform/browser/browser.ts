@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, CDPSession, CookieData, Page, Protocol, Target } from 'puppeteer-core';
 import { browserSession } from '../browser-session.ts';
-import { ALWAYS_THERE, ANSWER_MS } from '../network.ts';
+import { ALWAYS_THERE, ANSWER_MS, iconOf } from '../network.ts';
 import { openAddress } from '../outside.ts';
 import { renewFocusEmulation } from './focus.ts';
 import { type HostWindow, openHostWindow } from './host-window.ts';
@@ -317,7 +317,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     async hasNetwork() {
       const anchor = active && anchorId && (await pageOf(active.browser, anchorId));
       if (!anchor) return false;
-      return anchor.evaluate(reachesAny, ALWAYS_THERE, ANSWER_MS).catch(() => false);
+      return anchor.evaluate(showsAny, ALWAYS_THERE.map(iconOf), ANSWER_MS).catch(() => false);
     },
     version: () => version,
     async disconnect() {
@@ -338,14 +338,18 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
   return self;
 }
 
-/** Runs in a page, which learns nothing of the answer but that there is one. */
-function reachesAny(hosts: string[], ms: number): Promise<boolean> {
-  const signal = AbortSignal.timeout(ms);
-  const ask = (host: string) => fetch(`https://${host}/`, { method: 'HEAD', mode: 'no-cors', signal });
-  return Promise.any(hosts.map(ask)).then(
-    () => true,
-    () => false,
-  );
+/** Runs in a page: whether one of these pictures can be loaded now. */
+function showsAny(addresses: string[], ms: number): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  setTimeout(resolve, ms, false);
+  let left = addresses.length;
+  for (const address of addresses) {
+    const picture = new Image();
+    picture.onload = () => resolve(true);
+    picture.onerror = () => --left === 0 && resolve(false);
+    picture.src = `${address}?${Date.now()}`; // not the one that the browser has kept
+  }
+  return promise;
 }
 
 /** The view whose page has requested a window with this address. */

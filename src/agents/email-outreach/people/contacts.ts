@@ -62,8 +62,10 @@ export async function findContacts(
     }
     if (isMissing(title) || !site.isWhole()) contacts.missedOn = todayKey();
   }
-  if (contacts.missedOn && !(await context.hasNetwork())) return { ...contacts, isOffline: true };
   const isOwn = ({ email }: EmailCandidate) => email.endsWith(`@${name}`);
+  // Without a network, somebody else may have answered in place of the site, such as a hotel.
+  const isDoubtful = contacts.missedOn || !contacts.emails.some(isOwn);
+  if (isDoubtful && !(await context.hasNetwork())) return { ...contacts, isOffline: true };
   contacts.emails = [...contacts.emails.filter(isOwn), ...contacts.emails.filter((email) => !isOwn(email))];
   if (contacts.emails.length === 0 && (await hasMx(name)) === true) {
     contacts.emails = ROLE_GUESSES.map((role) => ({
