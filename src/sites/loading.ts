@@ -1,7 +1,7 @@
 // Opens an address. This is the same on every site.
 
 import type { Page } from 'puppeteer-core';
-import { type LoginPlatform, type SafeGotoOptions, safeGoto, showsTarget } from '../browser/browser.ts';
+import { type SafeGotoOptions, safeGoto, showsTarget } from '../browser/browser.ts';
 import { MINUTE } from '../shared/shared.ts';
 import { readPage } from './page-functions.ts';
 import { followRequests } from './requests.ts';
@@ -14,8 +14,16 @@ const FRESH_MS = 2 * MINUTE;
  */
 const watched = new WeakSet<Page['keyboard']>();
 
+/** The address that was loaded last on a page, if an agent has only read there since. */
+const justRead = new WeakMap<Page['keyboard'], string>();
+
 export interface LoadOptions extends SafeGotoOptions {
-  /** The page may show this address already. Then it is loaded again only if it is some minutes old. */
+  /** The agent reads a post which it may answer next. */
+  isForReading?: boolean;
+  /**
+   * The agent answers a post. If it has just read it on this page, and has written nothing there, the page is not
+   * loaded again.
+   */
   mayBeOpen?: boolean;
 }
 
@@ -23,10 +31,12 @@ export interface LoadOptions extends SafeGotoOptions {
 export async function load(
   page: Page,
   url: string,
-  site: LoginPlatform,
-  { mayBeOpen = false, ...options }: LoadOptions = {},
+  site: string,
+  { isForReading = false, mayBeOpen = false, ...options }: LoadOptions = {},
 ): Promise<void> {
-  if (mayBeOpen && showsTarget(page.url(), url) && (await isFresh(page))) return;
+  const isRead = justRead.get(page.keyboard) === url;
+  justRead.delete(page.keyboard);
+  if (mayBeOpen && isRead && showsTarget(page.url(), url) && (await isFresh(page))) return;
   // When a page contains unsent text, the browser asks whether to leave it, and loads nothing until that is
   // answered.
   if (!watched.has(page.keyboard)) {
@@ -37,6 +47,7 @@ export async function load(
   }
   followRequests(page);
   await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 30_000, ...options }, site);
+  if (isForReading) justRead.set(page.keyboard, url);
 }
 
 /** Whether the page was loaded recently. An older page does not show what the user has written since. */

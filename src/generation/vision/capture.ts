@@ -3,9 +3,9 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { capturePage, RateLimitError, safeGoto, showsTarget, withCdpTimeout } from '../../browser/browser.ts';
+import { capturePage, RateLimitError, showsTarget, withCdpTimeout } from '../../browser/browser.ts';
 import { CUT_MARK, excerpt } from '../../shared/shared.ts';
-import { type Place, platformLogins, readPage, showPost, viewPlace } from '../../sites/sites.ts';
+import { load, type Place, platformLogins, readPage, showPost, viewPlace } from '../../sites/sites.ts';
 import { hasSecurityThreat } from '../screens/screens.ts';
 import { type VisionConfig, visionEnabled } from './message.ts';
 import { keepScreenshot } from './screenshots.ts';
@@ -73,7 +73,7 @@ async function look(
 ): Promise<PostImage | null> {
   if (!visionEnabled(config)) return null;
   try {
-    if (url && !showsTarget(page.url(), url)) await load(page, url, config);
+    if (url && !showsTarget(page.url(), url)) await open(page, url, config);
     if (url && !isAt(page, url)) return null;
     const place =
       (await findPlace(page, [selector].flat(), config)) ??
@@ -107,10 +107,8 @@ export function wholeTextIn(words: string, known: string): string | undefined {
   return shown.length > known.length + WORDS_OF_SITE ? excerpt(shown, LONGEST_TEXT) : known;
 }
 
-async function load(page: Page, url: string, { onStall }: VisionConfig): Promise<void> {
-  const options = { waitUntil: 'domcontentloaded' as const, timeout: LOAD_MS, onStall };
-  await safeGoto(page, url, options, platformOf(url));
-}
+const open = (page: Page, url: string, { onStall }: VisionConfig): Promise<void> =>
+  load(page, url, platformOf(url), { timeout: LOAD_MS, onStall, isForReading: true });
 
 /** Whether the page still shows the post. Sites may add to its address, but keep its last part. */
 function isAt(page: Page, url: string): boolean {

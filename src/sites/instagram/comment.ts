@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { RateLimitError } from '../../browser/browser.ts';
+import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf, normHandle } from '../../shared/shared.ts';
 import {
   assertNoComment,
@@ -13,6 +13,7 @@ import {
 } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { lettersOf, plainCharacters } from '../keyboard.ts';
+import { isFresh } from '../loading.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import type { Sighting } from '../own-list.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
@@ -91,7 +92,8 @@ function readComments(dom: Dom): ShownComment[] {
 
 async function show(page: Page, url: string): Promise<void> {
   try {
-    await open(page, url, 3000, { mayBeOpen: true });
+    if (showsTarget(page.url(), url) && (await isFresh(page))) await pause(3000);
+    else await open(page, url, 3000);
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
     throw new SendError(`could not navigate to post: ${messageOf(error)}`, 'not-ready');

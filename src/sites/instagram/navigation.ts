@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { isLoginAddress, RateLimitError } from '../../browser/browser.ts';
-import { type LoadOptions, load } from '../loading.ts';
+import { load } from '../loading.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl } from './addresses.ts';
 
@@ -15,8 +15,8 @@ export const LOGGED_OUT_PATHS = [...LOGIN, ...CHALLENGES];
  * Opens a page of the site and gives it time to load. Throws a `RateLimitError` for a rate limit, and also
  * when the site checks whether the user is human: in both cases the account should rest.
  */
-export async function open(page: Page, url: string, drawMs: number, options?: LoadOptions): Promise<void> {
-  await load(page, url, 'instagram', options);
+export async function open(page: Page, url: string, drawMs: number): Promise<void> {
+  await load(page, url, 'instagram');
   await pause(drawMs);
   if (isLoginAddress(page.url(), CHALLENGES)) {
     throw new RateLimitError('instagram', 'Instagram shows a challenge page');
