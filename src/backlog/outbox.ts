@@ -21,6 +21,7 @@ import {
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
+import { mayBeOffline } from './outcomes.ts';
 import type { PublishAnswer, PublishText } from './publishing.ts';
 import { AGENT_NOT_FOUND, ALREADY_POSTING, NOT_FOUND, refused } from './refusals.ts';
 import { unclaimed } from './scheduled.ts';
@@ -276,9 +277,7 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
 
   /** Without a network, a failure says nothing about the text, the site or the login. */
   async function withNetwork(failure: Failure): Promise<Failure> {
-    const { reason, mayBeOut } = failure;
-    const isClear = mayBeOut || (reason && reason !== 'login_required');
-    return isClear || (await hasNetwork()) ? failure : { ok: false, ...OFFLINE };
+    return !mayBeOffline(failure) || (await hasNetwork()) ? failure : { ok: false, ...OFFLINE };
   }
 
   const handlers: Handlers = {

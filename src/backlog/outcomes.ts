@@ -22,6 +22,13 @@ const FINAL = new Set([
   'stopped',
 ]);
 
+/** These are decided without the site, or the site has said them. */
+const CERTAIN = new Set([...FINAL, 'rate-limited', ACCOUNT_RESTS, 'on-hold', 'daily_limit']);
+
+/** Whether the cause may be a missing network: a page that lacks something, or that asks for a login. */
+export const mayBeOffline = ({ reason = '', mayBeOut }: Failure): boolean =>
+  !mayBeOut && (!CERTAIN.has(reason) || reason === 'login_required');
+
 export interface Outcome {
   item: ScheduledItem;
   /** Lines for the agent's log. */

@@ -504,10 +504,13 @@ test('a failed text is tried again after five minutes, three times in total, and
   expect(site.texts).toEqual(['Reply 1']);
 });
 
-test('without a network, a planned text waits as long as it takes, and is published when there is one', async () => {
+test.each([
+  new Error('net::ERR_INTERNET_DISCONNECTED'),
+  new SendError('Compose button not found', 'no-composer'),
+])('without a network, a planned text waits until there is one (%s)', async (error) => {
   const { site, ask, tick, store, host } = backlogOf();
   site.beforeSending = () => {
-    throw new Error('net::ERR_INTERNET_DISCONNECTED');
+    throw error;
   };
   vi.mocked(host.hasNetwork).mockResolvedValue(false);
   await ask('save-scheduled-item', { agentId: 'a', item: planned() });
