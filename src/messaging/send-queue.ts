@@ -230,9 +230,9 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
         else if (['on-hold', 'stopped'].includes(error.code)) hold(item, letter, error);
         else {
           recordIfSiteLimit(work, error);
-          const mayBeOffline = isOfAMoment(error) || error.code === LOGIN_REQUIRED;
-          if (mayBeOffline && !(await host.hasNetwork())) waitForNetwork(letter);
-          else recordFailure(letter, error);
+          const isClear = error instanceof RateLimitError || (await host.hasNetwork());
+          if (isClear) recordFailure(letter, error);
+          else waitForNetwork(letter);
         }
       });
     if (outcome) record(letter, outcome);
