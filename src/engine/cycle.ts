@@ -13,6 +13,7 @@ import {
   friendlyRunError,
   HOUR,
   type LogLevel,
+  MINUTE,
   PUBLIC_PLATFORMS,
   runMode,
   tryOrLog,
@@ -40,6 +41,11 @@ export type RunDraftCycle = (
   },
 ) => Promise<{ drafts?: number; atCap?: boolean; skipped?: string }>;
 
+/**
+ * How long runs rely on another one that met no network. Where a company allows only some sites, theirs may be among
+ * them.
+ */
+const STAYS_OFFLINE = 10 * MINUTE;
 /** How quickly a waiting run notices that it was cancelled. */
 const STEP_MS = 1_000;
 
@@ -297,18 +303,22 @@ export function createCycle(host: Host, services: CycleServices) {
     emit('status', 'idle');
   }
 
+  let offlineAt = Number.NEGATIVE_INFINITY;
+
   /** A failure is reported and ends the run. */
   return async (cycle: Cycle): Promise<void> => {
-    const { offline } = services;
+    services.offline.delete(cycle.agent.id);
     // After another run met no network, this one need not wait for minutes until it finds out, too.
-    const isOffline = offline.size > 0 && !(await host.hasNetwork());
-    offline.delete(cycle.agent.id);
+    const isStillOffline = Date.now() - offlineAt < STAYS_OFFLINE && !(await host.hasNetwork());
     try {
-      if (!isOffline) await work(cycle);
+      if (!isStillOffline) await work(cycle);
     } catch (error) {
       fail(cycle, error);
     }
-    if (isOffline || (metNobody(cycle.report) && !(await host.hasNetwork()))) blameNetwork(cycle);
+    if (isStillOffline) return blameNetwork(cycle);
+    if (!metNobody(cycle.report) || (await host.hasNetwork())) return;
+    offlineAt = Date.now();
+    blameNetwork(cycle);
   };
 }
 
