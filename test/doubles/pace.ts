@@ -18,9 +18,15 @@ const PACE = Number(process.env.TARVO_PACE || 0.05);
  */
 const LIMITS = Math.max(PACE, 0.1);
 
+/**
+ * Up to a second lies between two looks at a page that wait for something, in real time. Too many looks would
+ * keep the processors busy.
+ */
+const LOOK_MS = 1000;
+
 /** Replaces the function with this name in `node:timers/promises`. */
 export function setTimeout<T>(ms = 0, value?: T, options?: TimerOptions): Promise<T | undefined> {
-  return pause(ms * (options?.signal ? LIMITS : PACE), value, options);
+  return pause(ms * (options?.signal || ms <= LOOK_MS ? LIMITS : PACE), value, options);
 }
 
 /** Replaces the `Cron` of timed jobs. Jobs that run every minute or half-minute run every few seconds. */

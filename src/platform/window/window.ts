@@ -104,7 +104,8 @@ async function launch(options: WindowOptions): Promise<Browser> {
         `--window-size=${width},${height}`,
         ...(last ? [`--window-position=${last.left},${last.top}`] : []),
         ...(options.port ? [`--remote-debugging-port=${options.port}`] : []),
-        ...(options.headless ? ['--screen-info={1920x1080}'] : []),
+        // Animations that nobody sees would keep a processor busy.
+        ...(options.headless ? ['--screen-info={1920x1080}', '--force-prefers-reduced-motion'] : []),
         ...rootSwitches(),
       ],
     });
