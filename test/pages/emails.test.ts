@@ -117,7 +117,7 @@ const gone = (css: string) => main.page.waitForFunction((one) => !document.query
 const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 550)));
 const updated = () => main.send('outreach-email-updated', { agentId: 'profile' });
 const progress = (fields: object) =>
-  main.send('outreach-email-progress', { agentId: 'profile', ...fields } as never);
+  main.send('outreach-email-progress', { agentId: 'profile', campaignId: 'c1', ...fields } as never);
 
 describe('a user who is writing is not disturbed', () => {
   test('while e-mails arrive, are sent and change their position', async () => {
@@ -347,6 +347,25 @@ describe('while e-mails are being sent', () => {
     await main.reads(`${row('a')} .status`, 'Ready to send');
   });
 
+  test('other campaigns keep their buttons, and do not show who gets them', async () => {
+    await open([email('a', { status: 'approved' }), email('b', { campaignId: 'c2', status: 'approved' })], {
+      listEmailCampaigns: { ok: true, campaigns: [campaign('c1'), campaign('c2')] },
+      sendEmailAll: { ok: true, queued: 1 },
+    });
+    const send = '.email-tools button::-p-text(Send 1 approved)';
+    await progress({ phase: 'sending', messageId: 'a', email: 'a@example.org', remaining: 0 });
+    await main.reads('.sending-line p', /^Sent 0 of 1 sending to a@example.org/);
+    expect(await main.has(send)).toBe(false);
+    await main.click('.back');
+    await main.reads('.sending-line p', /^Sent 0 of 1 sending to a@example.org/);
+    await main.click('.campaign-card:nth-child(2) .open');
+    await main.page.waitForSelector(send);
+    expect(await main.has('.sending-line')).toBe(false);
+    await progress({ phase: 'queued', messageId: 'b', campaignId: 'c2', remaining: 1 });
+    await main.reads('.sending-line p', 'Sent 0 of 1 after an email of another campaign');
+    expect(await main.has(send)).toBe(false);
+  });
+
   test('one whose answer may be elsewhere is sent once the user has looked there', async () => {
     const refused = { ok: false, code: 'look-first', error: 'Look there first.' } as const;
     await open([email('a')], { sendEmailNow: refused });
@@ -416,6 +435,17 @@ test('a wrong address is corrected in every draft to the person', async () => {
   await main.page.keyboard.press('Enter');
   await main.reads('.toast', 'That address is suppressed');
   expect(await main.value(`${current} .address input`)).toBe('b@example.org');
+});
+
+test('drafts are approved together only where they are shown', async () => {
+  await open([email('a')], {
+    listEmailCampaigns: { ok: true, campaigns: [campaign('c1', { awaiting_review: 1 })] },
+  });
+  const approveAll = '.email-tools button::-p-text(Approve all \\(1\\))';
+  await main.page.waitForSelector(approveAll);
+  await main.click('[role=tab]::-p-text(Overview)');
+  await main.page.waitForSelector('.to-review');
+  expect(await main.has(approveAll)).toBe(false);
 });
 
 test('all numbers agree if there are more drafts than the page has loaded, and "Approve all" includes every one', async () => {

@@ -65,7 +65,11 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   const failedAt = new Map<string, number>();
 
   const tell = (progress: EmailSendProgress) =>
-    host.emit('outreach-email-progress', { ...progress, remaining: queue.waiting().length });
+    host.emit('outreach-email-progress', {
+      ...progress,
+      campaignId: db.getMessage(progress.messageId ?? '')?.campaign_id,
+      remaining: queue.waiting().length,
+    });
 
   async function drain(): Promise<void> {
     if (isDraining) return;

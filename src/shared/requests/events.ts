@@ -45,6 +45,8 @@ export interface EmailSendProgress {
   phase: 'queued' | 'sending' | 'sent' | 'failed' | 'blocked' | 'waiting' | 'idle';
   agentId?: string;
   messageId?: string;
+  /** The campaign of the message. */
+  campaignId?: string;
   /** The recipient. */
   email?: string;
   error?: string;

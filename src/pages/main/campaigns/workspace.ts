@@ -52,7 +52,7 @@ export const campaignHead = region(() => {
         <p class="cut" data-tip=${about}>${about}</p>
       </div>
       <span class="tools">
-        ${emailTools()}
+        ${emailTools(place.view === 'review')}
         ${campaignMenu(
           campaign,
           'Manage campaign',

@@ -2,7 +2,7 @@
 // The Outreach tab decides where to put the parts:
 //
 //   showEmailAgent(), showCampaign(id)   select the agent and campaign that all parts show
-//   html`${emailTools()} ${inboxNotice()} ${lastSearch()} ${sendingLine()} ${emailOverview()}
+//   html`${emailTools(showsDrafts)} ${inboxNotice()} ${lastSearch()} ${sendingLine()} ${emailOverview()}
 //        ${emailQueue()}`
 
 import { html } from 'lit-html';

@@ -7,13 +7,17 @@ import { readMailboxes } from '../mailboxes/mailboxes.ts';
 import { book, changeEmail, emailActionError, emailChanged } from './known-emails.ts';
 import { refreshSoon } from './refresh.ts';
 import { holding } from './rows.ts';
-import { emailSendState as now, secondsLeft } from './send-state.ts';
+import { isSendingHere, isShownHere, leftHere, emailSendState as now, secondsLeft } from './send-state.ts';
 
 export function startSending(): void {
   tarvo.onOutreachEmailProgress((progress) => {
     const wasActive = now.isActive;
+    const wasHere = isSendingHere();
     for (const id of follow(progress)) emailChanged(id);
-    if (wasActive !== now.isActive) emailChanged(null);
+    if (wasHere !== isSendingHere()) {
+      now.shownSince = performance.now();
+      emailChanged(null);
+    }
     // The mailboxes contain the number of e-mails that can still be sent today.
     if (wasActive && !now.isActive) void readMailboxes();
     holding(() => sendingLine.draw());
@@ -23,30 +27,28 @@ export function startSending(): void {
 
 /** Returns the ids of the e-mails that have to be drawn again. */
 function follow(progress: EmailSendProgress): Set<string> {
-  const { phase, messageId: id = '', error, email, remaining } = progress;
+  const { phase, messageId: id = '', campaignId, error, email, remaining } = progress;
   const concerned = new Set([id, now.current ?? '', now.waiting ?? '']);
   if (email) now.addresses.set(id, email);
+  if (campaignId) now.campaigns.set(id, campaignId);
   if (phase === 'idle') {
     for (const one of now.queued) concerned.add(one);
-    now.queued.clear();
-    now.addresses.clear();
+    for (const known of [now.queued, now.addresses, now.campaigns, now.sent]) known.clear();
     Object.assign(now, { isActive: false, isStopping: false, current: null, waiting: null });
-    Object.assign(now, { waitUntil: 0, sent: 0, remaining: 0 });
+    Object.assign(now, { waitUntil: 0, remaining: 0 });
     return concerned;
   }
   now.remaining = remaining ?? now.remaining;
   const isToCome = phase === 'queued' || phase === 'waiting';
   if (isToCome) now.queued.add(id);
   else now.queued.delete(id);
-  if ((isToCome || phase === 'sending') && !now.isActive) {
-    Object.assign(now, { isActive: true, activeSince: performance.now() });
-  }
+  if (isToCome || phase === 'sending') now.isActive = true;
   if (phase === 'sending') now.current = id;
   else if (phase === 'waiting' || now.current === id) now.current = null;
   if (phase === 'waiting') wait(id, progress);
   else if (now.waiting === id) now.waiting = null;
   if (phase === 'sent') {
-    now.sent++;
+    now.sent.add(id);
     changeEmail(id, { status: 'sent', sentAt: new Date().toISOString() });
   }
   if (phase === 'failed' && error) showSimpleToast(`${email || 'Send failed'}: ${error}`);
@@ -74,7 +76,7 @@ function wait(id: string, { resumeAt, waitMs = 0 }: EmailSendProgress): void {
 const READ_MS = 500;
 
 async function stopSending(): Promise<void> {
-  if (performance.now() - now.activeSince < READ_MS || now.isStopping) return;
+  if (performance.now() - now.shownSince < READ_MS || now.isStopping) return;
   now.isStopping = true;
   sendingLine.draw();
   const answer = await answerTo(tarvo.cancelEmailSends());
@@ -93,9 +95,10 @@ async function stopSending(): Promise<void> {
 
 /** The progress of sending, and the next e-mail. */
 export const sendingLine = region(() => {
-  if (!now.isActive) return nothing;
-  const { sent, remaining, current, queued, isStopping } = now;
-  const total = sent + (current ? 1 : 0) + Math.max(remaining, queued.size);
+  if (!isSendingHere()) return nothing;
+  const { isStopping } = now;
+  const sent = [...now.sent].filter(isShownHere).length;
+  const total = sent + leftHere();
   return html`<div class="card sending-line">
     <i class="dot good live"></i>
     <p role="status"><b>Sent ${sent} of ${total}</b> ${next()}</p>
@@ -110,6 +113,8 @@ function next() {
     return to?.name || to?.email || now.addresses.get(id) || 'the next person';
   };
   const seconds = html`<span aria-hidden="true">${secondsLeft()} s</span>`;
+  const next = now.current ?? now.waiting;
+  if (next && !isShownHere(next) && !now.isStopping) return 'after an email of another campaign';
   if (now.current) return `sending to ${nameOf(now.current)}…`;
   // After "Stop", the current pause still has to end. E-mails that are added before that are stopped too.
   if (now.isStopping)

@@ -6,16 +6,19 @@ import { region, tabs, workButton } from '../../kit/kit.ts';
 import { inboxStatusLabel, isProtected, openMailboxes } from '../mailboxes/mailboxes.ts';
 import { approveAll, clearFailed, findProspects, sendApproved, unseenDrafts } from './bulk.ts';
 import { book, countOf, emailChanged, looksForPeople, queueCounts, showPart } from './known-emails.ts';
-import { emailSendState } from './send-state.ts';
+import { isSendingHere } from './send-state.ts';
 import { sendingMailbox } from './sending-mailbox.ts';
 import { relativeDay } from './times.ts';
 import { view } from './view.ts';
 
-/** The buttons for the open campaign. The progress of sending is shown below the title. */
-export const emailTools = region(() => {
+/**
+ * The buttons for the open campaign. The progress of sending is shown below the title. Drafts are only approved
+ * together where the user sees them.
+ */
+export const emailTools = region((showsDrafts: boolean) => {
   const { approved, pending, failed } = queueCounts();
   const seen = pending - unseenDrafts().length;
-  const { isActive } = emailSendState;
+  const isSending = isSendingHere();
   return html`<span class="email-tools">
     ${
       failed > 0
@@ -24,12 +27,12 @@ export const emailTools = region(() => {
     }
     ${looksForPeople() ? workButton({ label: 'Find prospects', run: findProspects }) : nothing}
     ${
-      seen > 0 && !isActive
+      showsDrafts && seen > 0 && !isSending
         ? html`<button class="button" @click=${approveAll}>Approve all (${seen})</button>`
         : nothing
     }
     ${
-      approved + pending > 0 && !isActive
+      approved + pending > 0 && !isSending
         ? html`<button
             class="button"
             ?disabled=${approved === 0}
