@@ -288,7 +288,7 @@ test('a file becomes a campaign that is processed at once', async () => {
   await main.page.select('.file-columns tr:nth-child(1) select', 'contactName');
   await main.page.waitForFunction((error) => !document.querySelector(error), {}, error);
   await main.page.click(next);
-  await main.reads('.question', /Does “Stand” say who wants no emails\?/);
+  await main.reads('.question', /Does the column “Stand” mark people who must get no emails\?/);
   await main.click('.question button::-p-text(Back)');
   await main.page.select('.file-columns tr:nth-child(4) select', 'wantsEmails');
   // With a double click, the user has not read the last step yet.

@@ -307,15 +307,15 @@ test('a row that fits badly gets a draft if the user wants it', async () => {
 });
 
 test.each([
-  [31, 'drafted'],
-  [10, 'low_score: They sell the same.'],
+  [31, 'chezmeme@orange.fr', undefined, 'drafted'],
+  [31, 'bonjour@gone.example', 'gone.example', 'drafted'],
+  [10, 'chezmeme@orange.fr', undefined, 'low_score: They sell the same.'],
 ])(
-  'with a score of %i, a restaurant of which only the name and the address are known is %s',
-  async (score, outcome) => {
-    const { work, answers, outcomes } = listOf(
-      [{ company: 'Chez Mémé', contactEmail: 'chezmeme@orange.fr' }],
-      { listType: 'company' },
-    );
+  'with a score of %i, a restaurant of which only the name and the address %s are known, at the silent site %s, is %s',
+  async (score, contactEmail, domain, outcome) => {
+    const { work, answers, outcomes } = listOf([{ company: 'Chez Mémé', contactEmail, domain }], {
+      listType: 'company',
+    });
     answers.score = JSON.stringify({ score, reasoning: 'They sell the same.' });
     await workOnNextRow(work);
     expect(outcomes()).toEqual([outcome]);

@@ -152,7 +152,7 @@ export function unclearText({ parsed, targets }: Pick<ListImport, 'parsed' | 'ta
   const columns = (parsed?.unclear ?? []).filter((column) => !targets[column]);
   const names = columns.map((column) => `“${parsed?.headers[column] || `Column ${column + 1}`}”`);
   return names.length > 0
-    ? `Does ${EITHER.format(names)} say who wants no emails? Your AI model could not tell. If so, go back and choose that for it.`
+    ? `Does the column ${EITHER.format(names)} mark people who must get no emails? Your AI model could not tell. If it does, go back and choose “Who wants no emails” beside it.`
     : '';
 }
 
