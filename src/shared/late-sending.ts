@@ -7,12 +7,18 @@ import { DAY, HOUR } from './time.ts';
 export const DELAYED = 2 * HOUR;
 
 /**
- * A text that has waited for hours goes out only during the day: people do not write to strangers at night.
+ * A text that has waited for hours goes out during the day, since people do not write to strangers at night.
+ * Who sent it early in the morning or late in the evening may only have the computer on then, so it also goes out
+ * as early or as late as it was sent.
  */
 export function mayLeaveLate(sentAt: Ms, now = new Date()): boolean {
   const isFresh = now.getTime() - sentAt < DELAYED;
-  return isFresh || (now.getHours() >= 8 && now.getHours() < 20);
+  const [hour, sentHour] = [now, new Date(sentAt)].map(hourOfDay);
+  return isFresh || (hour >= Math.min(8, sentHour) && hour < Math.max(20, sentHour + 1));
 }
+
+/** A day ends when the last people go to bed and the first get up: 2 AM is hour 26 of the day before. */
+const hourOfDay = (at: Date): number => ((at.getHours() + 19) % 24) + 5;
 
 /** Long enough for a weekend with a holiday. */
 const MAX_WAIT = 4 * DAY;
