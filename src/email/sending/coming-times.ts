@@ -55,6 +55,8 @@ export function createComingTimes(
     const taken = new Map<string, number>();
     const waiting = new Map<string, { mailbox: Mailbox; emails: Waiting[] }>();
     const planned = db.plannedEmails();
+    // The clock is behind, perhaps only until the computer has found the network.
+    if (moved.size === 0 && planned.length > 0 && now < Date.parse(planned[0].created_at)) return;
     for (const email of planned) {
       const isMoved = moved.has(email.id);
       const mailbox = mailboxOf(email);
@@ -119,10 +121,14 @@ export function createComingTimes(
         db.setSchedule(id, isoTime(times.get(id)), given_at === scheduled_at);
       }
     });
+    tellOf(changed);
+  }
+
+  function tellOf(changed: readonly { agent_id: string }[]): void {
     for (const agentId of new Set(changed.map(({ agent_id }) => agent_id))) {
       host.emit('outreach-email-updated', { agentId });
     }
-    host.emit('calendar-updated', {});
+    if (changed.length > 0) host.emit('calendar-updated', {});
   }
 
   return {
@@ -139,6 +145,8 @@ export function createComingTimes(
     const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
     const conditions = JSON.stringify([todayKey(), timeZone, agents, db.sendingConditions()]);
     if (conditions === known) return;
+    // The clock was ahead when these e-mails were found to be too old. In truth their time is still to come.
+    tellOf(db.planAgain());
     giveOut();
     known = conditions;
   }

@@ -132,7 +132,15 @@ export type ScheduledEmail = Pick<
 
 export type PlannedEmailRow = Pick<
   AddressedEmail,
-  'id' | 'agent_id' | 'campaign_id' | 'account_id' | 'sequence_step' | 'stopped_at' | 'given_at' | 'location'
+  | 'id'
+  | 'agent_id'
+  | 'campaign_id'
+  | 'account_id'
+  | 'sequence_step'
+  | 'stopped_at'
+  | 'given_at'
+  | 'created_at'
+  | 'location'
 > & { scheduled_at: string };
 
 export function createMessages({ getDb }: Connection, { recordReplyDecision }: Protection) {
@@ -198,7 +206,7 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
       change(
         scheduledAt
           ? `UPDATE messages SET scheduled_at = :scheduledAt, status = 'approved', error = NULL, stopped_at = NULL, asked_at = NULL,
-               missed_at = NULL, given_at = CASE WHEN :isGiven THEN :scheduledAt END, updated_at = :now
+               missed_at = NULL, given_at = CASE WHEN :isGiven THEN :scheduledAt ELSE given_at END, updated_at = :now
              WHERE id = :id`
           : `UPDATE messages SET scheduled_at = NULL, status = 'pending_review', error = NULL, updated_at = :now
              WHERE id = :id`,
@@ -244,6 +252,14 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
            scheduled_at = NULL, asked_at = NULL, stopped_at = NULL, updated_at = :now
          WHERE id = :id AND status = 'approved'`,
         { id, error },
+      ),
+
+    /** Plans e-mails again that were returned to the user before their time. Returns their agents. */
+    planAgain: () =>
+      getDb().all<{ agent_id: string }>(
+        `UPDATE messages SET status = 'approved', scheduled_at = missed_at, missed_at = NULL, error = NULL, updated_at = :now
+         WHERE status = 'pending_review' AND missed_at > :now RETURNING agent_id`,
+        { now: isoTime() },
       ),
 
     /** The e-mails of a campaign that were returned to the user, and about which they have not decided yet. */
@@ -385,7 +401,7 @@ const MISSED = `
 
 const PLANNED = `
   SELECT m.id, m.agent_id, m.campaign_id, m.account_id, m.sequence_step, m.stopped_at, m.scheduled_at, m.given_at,
-    p.location
+    m.created_at, p.location
   FROM messages m JOIN prospects p ON p.id = m.prospect_id
   WHERE m.scheduled_at IS NOT NULL AND m.status = 'approved' AND m.archived_at IS NULL AND m.deleted_at IS NULL
   ORDER BY m.created_at, m.rowid`;

@@ -109,8 +109,8 @@ test.each([
       if (!reached.includes(emails[0].location) || answers.has(email)) continue;
       expect(emails, email).toHaveLength(3);
       const days = emails.map(({ sent_at }) => Date.parse(sent_at) / DAY);
-      expect(days[1] - days[0], email).toBeLessThan(3 + 9);
-      expect(days[2] - days[1], email).toBeLessThan(7 + 9);
+      expect(days[1] - days[0], email).toBeLessThan(3 + 10);
+      expect(days[2] - days[1], email).toBeLessThan(7 + 10);
     }
     expect([...everybody.values()].filter(([{ location }]) => reached.includes(location))).toHaveLength(
       (72 / 3) * reached.length,

@@ -563,7 +563,33 @@ test('planned e-mails follow the settings of their campaign, except where the us
   expect(times()).toEqual([Date.parse('2026-03-11T15:00:00'), byHand, byHand]);
   sending.jobs[0].run();
   expect(sending.isSending()).toBe(false);
+  // "Undo" takes the user's choice back, too.
+  await ask('email-reschedule', { agentId: 'a', messageId: ours, whenMs: byHand });
+  await ask('email-reschedule', { agentId: 'a', messageId: ours, whenMs: Date.parse('2026-03-11T15:00:00') });
+  settings.startDate = '2026-03-12';
+  await campaigns('email-save-campaign', { agentId: 'a', campaign: { id: campaignId, settings } });
+  expect(times()).toEqual([Date.parse('2026-03-12T15:00:00'), byHand, byHand]);
 });
+
+test.each(['2015-01-01T00:00:10', '2027-09-01T12:00:00'])(
+  'planned e-mails keep their times although the clock shows %s for a moment',
+  async (wrong) => {
+    const { mailbox, draft, ask, db, sending } = senderAt(server());
+    mailbox();
+    at('2026-03-02T09:00:00');
+    const [given, chosen] = ['given', 'chosen'].map((name) => draft(person(name)).id);
+    await ask('email-approve', { agentId: 'a', messageIds: [given] });
+    await ask('email-schedule-all', { agentId: 'a' });
+    await ask('email-schedule-send', { agentId: 'a', messageId: chosen, whenMs: Date.now() + DAY });
+    const planned = () => db.listScheduled('a').map(({ id, scheduled_at }) => [id, scheduled_at]);
+    const before = planned();
+    for (const now of [wrong, '2026-03-02T09:05:00']) {
+      at(now);
+      sending.jobs[0].run();
+    }
+    expect(planned()).toEqual(before);
+  },
+);
 
 const LONG_AGO = '2026-08-03T11:00:00';
 
