@@ -1,10 +1,11 @@
 // A browser with a stand-in, in which ada is logged in.
 
 import type { CookieData, Page } from 'puppeteer-core';
+import { afterAll } from 'vitest';
 import { splitWords } from '../../src/platform/browser/words.ts';
 import { launchTestBrowser } from '../doubles/chromium.ts';
 import { inInventedLanguage } from '../doubles/invented-language.ts';
-import { type Site, type SiteAnswer, type Sites, serveSites } from '../doubles/sites.ts';
+import { type Site, type SiteAnswer, type SiteRequest, type Sites, serveSites } from '../doubles/sites.ts';
 
 export interface OpenSite extends AsyncDisposable {
   sites: Sites;
@@ -32,31 +33,56 @@ function withWordsAlone(answer: SiteAnswer): SiteAnswer {
   return typeof answer?.body === 'string' ? { ...answer, body: answer.body.replace(MARKS, '') } : answer;
 }
 
-export async function openSite(double: Double, ...hosts: string[]): Promise<OpenSite> {
-  const names = new Set<string>();
-  let language = '';
-  const site: Site = async (request) =>
-    language
-      ? inInventedLanguage({ ...double, names }, language, request)
-      : withWordsAlone(await double.site(request));
+/** A browser that finds the stand-ins of these hosts, whichever test they belong to just now. */
+async function startBrowser(hosts: string[]) {
+  const now: { site?: Site } = {};
+  const site: Site = (request) => now.site?.(request);
   const sites = await serveSites(Object.fromEntries(hosts.map((host) => [host, site])));
   const browser = await launchTestBrowser({ args: splitWords(sites.browserArgs) });
-  const [page] = await browser.pages();
+  return { hosts: String(hosts), now, sites, browser };
+}
+
+/** Browsers that no test uses at the moment. A new one for each test would take half of the time. */
+const idle: Awaited<ReturnType<typeof startBrowser>>[] = [];
+
+afterAll(async () => {
+  for (const { browser, sites } of idle.splice(0)) {
+    await browser.close();
+    await sites.close();
+  }
+});
+
+export async function openSite(double: Double, ...hosts: string[]): Promise<OpenSite> {
+  const names = new Set<string>();
+  const requests: SiteRequest[] = [];
+  let language = '';
+  const place = idle.findIndex((one) => one.hosts === String(hosts) && one.browser.connected);
+  const used = place < 0 ? await startBrowser(hosts) : idle.splice(place, 1)[0];
+  used.now.site = async (request) => {
+    requests.push(request);
+    return language
+      ? inInventedLanguage({ ...double, names }, language, request)
+      : withWordsAlone(await double.site(request));
+  };
+  // Cookies, cache and storage are its own.
+  const context = await used.browser.createBrowserContext();
+  const page = await context.newPage();
   const logIn = (name = 'ada') => {
     names.add(name);
-    return browser.setCookie(...[double.session(name)].flat());
+    return context.setCookie(...[double.session(name)].flat());
   };
   await logIn();
   return {
-    sites,
+    sites: { ...used.sites, requests },
     page,
     logIn,
     speak(spoken) {
       language = spoken;
     },
     async [Symbol.asyncDispose]() {
-      await browser.close();
-      await sites.close();
+      used.now.site = undefined;
+      await context.close();
+      idle.push(used);
     },
   };
 }
