@@ -356,15 +356,15 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     limits,
   );
 
-  /** Makes up for runs that met no network, as for those that were missed while the computer slept. */
+  /** Makes up for runs that met no network, one at a time, so that planned texts can leave between them. */
   async function goOnOnline(): Promise<void> {
-    if (offline.size === 0 || isPaused() || !(await host.hasNetwork())) return;
-    for (const [agentId, triggerType] of offline) {
-      // The user had planned this one run, whatever else the agent does.
-      if (triggerType === 'calendar_schedule') void queue.enqueueAgentRun(agentId, { triggerType });
-      else automations.runLate(agentId);
-    }
-    offline.clear();
+    const [late] = offline;
+    if (!late || isPaused() || queue.state().queued > 0 || !(await host.hasNetwork())) return;
+    const [agentId, triggerType] = late;
+    offline.delete(agentId);
+    // The user had planned this one run, whatever else the agent does.
+    if (triggerType === 'calendar_schedule') void queue.enqueueAgentRun(agentId, { triggerType });
+    else automations.runLate(agentId);
   }
 
   return {
@@ -452,7 +452,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     jobs: [
       ...automations.jobs,
       { name: 'rests', at: '* * * * *', run: rateLimits.followAccounts },
-      { name: 'network', at: '*/5 * * * *', run: goOnOnline },
+      { name: 'network', at: '* * * * *', run: goOnOnline },
     ],
     handlers: {
       ...automations.handlers,

@@ -133,9 +133,10 @@ test('a run that met no network is made up for once it is back, but not for agen
   // Only the first one had to load a page to notice it.
   expect(runCycle).toHaveBeenCalledOnce();
   vi.mocked(host.hasNetwork).mockResolvedValue(true);
-  await goOn?.();
-  await vi.waitUntil(service.isIdle);
-  await goOn?.();
+  for (let minute = 0; minute < 4; minute++) {
+    await goOn?.();
+    await vi.waitUntil(service.isIdle);
+  }
   expect(ran()).toBe('abcac');
 });
 
