@@ -23,6 +23,9 @@ const program = process.platform === 'win32' ? 'node.exe' : 'node';
 /** The Node version that comes with the packages. The system's own Node only starts it. */
 export const runtime = join(root, 'node_modules', RUNTIMES[computer] ?? 'no-runtime', 'bin', program);
 
+const isDebian = existsSync('/etc/debian_version');
+
+/** Debian's packages for some of the tests, and a program of each. Other systems pass these tests over. */
 const TEST_COMMANDS = {
   xvfb: 'Xvfb',
   openbox: 'openbox',
@@ -55,16 +58,14 @@ export function setUp({ forTests = false } = {}) {
 
   const known = readJson(stampFile)?.browser;
   let browser = existsSync(known ?? '') ? known : findBrowser();
-  const missing = browser ? [] : ['chromium'];
-  if (forTests && process.platform === 'linux') {
-    missing.push(...Object.keys(TEST_COMMANDS).filter((name) => !onPath(TEST_COMMANDS[name])));
-    if (!hasPostgres()) missing.push('postgresql');
+  if (!browser) {
+    installBrowser();
+    browser = findBrowser();
   }
-  if (missing.length > 0) installSystemPackages(missing);
-  browser ||= findBrowser();
   try {
     if (browser !== known) writeFileSync(stampFile, JSON.stringify({ browser }));
   } catch {} // somebody else owns the packages folder; the next start checks again
+  if (forTests && isDebian) installForTests();
 }
 
 /** Runs a command in the foreground with our own runtime and tools first on the path. */
@@ -149,20 +150,31 @@ function hasPostgres() {
 
 const filesIn = (folder) => (existsSync(folder) ? readdirSync(folder) : []);
 
-function installSystemPackages(names) {
-  const byHand = `Please install ${names.join(', ')}, then start again.`;
-  if (names.includes('chromium') && isUbuntu()) {
+function installBrowser() {
+  if (isUbuntu()) {
     fail('Tarvo AI needs Google Chrome or Edge. Please install one of them, then start again.');
   }
-  if (!existsSync('/etc/debian_version') || !onPath('apt-get')) {
+  if (!isDebian) {
     fail(
-      names.includes('chromium')
-        ? 'Tarvo AI needs Chromium, Chrome or Edge. Please install one of them (or name it in TARVO_BROWSER), then start again.'
-        : byHand,
+      'Tarvo AI needs Chromium, Chrome or Edge. Please install one of them (or name it in TARVO_BROWSER), then start again.',
     );
   }
+  if (!installSystemPackages(['chromium'])) fail('Please install chromium, then start again.');
+}
+
+/** Most tests need none of these packages, so they run even if the packages cannot be installed. */
+function installForTests() {
+  const missing = Object.keys(TEST_COMMANDS).filter((name) => !onPath(TEST_COMMANDS[name]));
+  if (!hasPostgres()) missing.push('postgresql');
+  if (missing.length > 0 && !installSystemPackages(missing)) {
+    console.warn(`Some tests will fail, because they need ${missing.join(', ')}. Please install them.`);
+  }
+}
+
+/** Installs packages of Debian. False if that is not possible. */
+function installSystemPackages(names) {
   const isRoot = process.getuid?.() === 0;
-  if (!isRoot && !onPath('sudo')) fail(byHand);
+  if (!onPath('apt-get') || (!isRoot && !onPath('sudo'))) return false;
   const asRoot = (...command) => {
     if (!isRoot) command.unshift('sudo');
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
@@ -177,10 +189,12 @@ function installSystemPackages(names) {
     .map(({ service }) => service);
   console.log(`Installing ${names.join(', ')}…`);
   const install = () => apt('install', '-y', '--no-install-recommends', ...names);
-  if (!install() && !(apt('update') && install())) fail(byHand);
-  if (services.length === 0) return;
-  if (existsSync('/run/systemd/system')) asRoot('systemctl', 'disable', '--now', ...services);
-  else for (const service of services) asRoot('service', service, 'stop');
+  if (!install() && !(apt('update') && install())) return false;
+  if (services.length > 0) {
+    if (existsSync('/run/systemd/system')) asRoot('systemctl', 'disable', '--now', ...services);
+    else for (const service of services) asRoot('service', service, 'stop');
+  }
+  return true;
 }
 
 /**

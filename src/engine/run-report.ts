@@ -156,7 +156,12 @@ export function createEmit(
       send('action', data);
       // Updates an open calendar.
       host.broadcastCalendarUpdate({ agentId });
-    } else if (event !== 'yield' && event !== 'held-back' && event !== 'strange-page') {
+    } else if (
+      event !== 'yield' &&
+      event !== 'held-back' &&
+      event !== 'strange-page' &&
+      event !== 'resting'
+    ) {
       send(event, data);
     }
   }

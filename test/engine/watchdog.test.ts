@@ -1,12 +1,21 @@
 import type { Page } from 'puppeteer-core';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { rest } from '../../src/agents/common/common.ts';
 import { NavigationAbortedError } from '../../src/browser/browser.ts';
 import type { PageWork } from '../../src/engine/engine.ts';
 import { MINUTE } from '../../src/shared/shared.ts';
 import { engine } from './setup.ts';
 
-// The watchdog's clock moves only with `pass`. All other timers are real.
+// The watchdog's clock moves only with `pass`, and during the pauses of an agent that `isResting`. All other
+// timers are real.
+let isResting = false;
+vi.mock('node:timers/promises', async (load) => {
+  const real = await load<typeof import('node:timers/promises')>();
+  const setTimeout = (ms: number) => (isResting ? vi.advanceTimersByTimeAsync(ms) : real.setTimeout(ms));
+  return { ...real, setTimeout };
+});
 beforeEach(() => {
+  isResting = false;
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
   return () => vi.useRealTimers();
 });
@@ -69,6 +78,23 @@ test.each<[string, Parameters<typeof endless>[0], number, string]>([
     { agentId: 'a', outcome: 'watchdog_killed', error: 'Target closed' },
     { agentId: 'b', outcome: 'no_action' },
   ]);
+});
+
+test('a run is not ended while its agent pauses for seven minutes', async () => {
+  const {
+    engine: service,
+    browser,
+    runs,
+  } = engine({
+    async runCycle(work) {
+      isResting = true;
+      await rest(work, 7 * MINUTE);
+      isResting = false;
+    },
+  });
+  await service.enqueueAgentRun('a', { force: true });
+  expect(runs).toMatchObject([{ outcome: 'no_action' }]);
+  expect(browser.recycleView).not.toHaveBeenCalled();
 });
 
 test('a long run counts as running until its end', async () => {

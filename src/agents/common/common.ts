@@ -77,6 +77,7 @@ export {
   askUser,
   type Browsing,
   isDrafted,
+  type Resting,
   readIfItLoads,
   reportBlocked,
   reportUnjudged,

@@ -73,7 +73,18 @@ export function addToMemory({ memoryFile }: Pick<Work, 'memoryFile'>, text: NewE
   saveMemory(memoryFile, addEntry(loadMemory(memoryFile), text));
 }
 
-/** A pause between two actions, which ends early when the user stops the agent. */
-export async function rest({ config }: { config: Pick<CommonConfig, 'shouldStop'> }, ms: number) {
-  for (let left = ms; left > 0 && !config.shouldStop?.(); left -= 5000) await pause(Math.min(left, 5000));
+export interface Resting {
+  config: Pick<CommonConfig, 'shouldStop'>;
+  emit: Work['emit'];
+}
+
+/**
+ * A pause between two actions, which ends early when the user stops the agent. Every longer pause of an agent
+ * has to use this, since the watchdog ends a run that is silent for minutes.
+ */
+export async function rest({ config, emit }: Resting, ms: number): Promise<void> {
+  for (let left = ms; left > 0 && !config.shouldStop?.(); left -= 5000) {
+    emit('resting', {});
+    await pause(Math.min(left, 5000));
+  }
 }

@@ -10,7 +10,7 @@ import {
   messageOf,
 } from '../../../shared/shared.ts';
 import { findAgent } from '../../../store/store.ts';
-import { rest } from '../../common/common.ts';
+import { type Resting, rest } from '../../common/common.ts';
 import { resolveCampaignConfig } from '../campaign-config.ts';
 import { emailPeople } from '../email-people.ts';
 import { type CampaignWork, completed, type EmailAgentServices } from '../settings.ts';
@@ -76,7 +76,8 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
       tell({ phase, rowId, label, ...standing(), ...(result && { rowStatus: result.status }) });
     const people = emailPeople(emails, agentId);
     const isOver = () => drain.cancelled || isPaused();
-    const untilOver = { config: { shouldStop: isOver } };
+    // No watchdog waits for lists.
+    const untilOver: Resting = { config: { shouldStop: isOver }, emit() {} };
     // If the first row fails, the user is still watching and is told at once. After later failures, the work
     // is paused and tried again.
     let troubles = PATIENCE_MINUTES.length;
