@@ -13,13 +13,16 @@ class ApplicationFirst extends BaseSequencer {
 
 /** `npm test` installs these servers and desktop programs on Debian. Elsewhere their tests are passed over. */
 const NEEDS_DEBIAN = [
-  'test/app/{campaigns,email,integrations}.test.ts',
+  'test/app/{ai-settings,campaigns,email,integrations,start}.test.ts',
+  'test/browser/other-browsers.test.ts',
+  'test/email/accounts/accounts.test.ts',
+  'test/email/campaigns/{requests,three-weeks}.test.ts',
   'test/email/inbox/{imap,inbox,requests}.test.ts',
   'test/email/integrations/postgres.test.ts',
   'test/email/review/review.test.ts',
   'test/email/sending/*.test.ts',
   'test/management/emails.test.ts',
-  'test/platform/{desktop,secret-box,system}.test.ts',
+  'test/platform/{desktop,own-window,secret-box,system}.test.ts',
 ];
 const isDebian = existsSync('/etc/debian_version');
 if (!isDebian) {

@@ -10,9 +10,11 @@ import {
   githubCheckForPost,
   linkedSince,
 } from '../../src/generation/generation.ts';
+import { messageParts } from '../../src/generation/github/commit.ts';
 import type { Agent, PayloadOf } from '../../src/shared/shared.ts';
 import { type GithubDouble, startGithub } from '../doubles/github.ts';
 import { createRepository } from '../doubles/repository.ts';
+import { ENDS, inThread } from '../doubles/thread.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
 const sha = (n: number) => String(n).repeat(40);
@@ -232,10 +234,13 @@ test('commands in the configuration of a repository are not executed', async () 
   expect(existsSync(ran)).toBe(false);
 });
 
-test('a commit message with a very long last line is read quickly', async () => {
-  const message = `Fix login\n\nI-${'C-'.repeat(40)}`;
-  const githubRepoPath = createRepository(temporaryFolder(), message);
-  expect(await getRecentCommits({ githubRepoPath }, 1)).toMatchObject([{ details: message.split('\n')[2] }]);
+test('a commit message with a strange last line does not keep the application busy', ENDS, async () => {
+  const file = new URL('../../src/generation/github/commit.ts', import.meta.url);
+  const details = `I-${'C-'.repeat(40)}`;
+  expect(await inThread(file, messageParts)(`Fix login\n\n${details}`)).toEqual({
+    message: 'Fix login',
+    details,
+  });
 });
 
 test('the user chooses a folder', async () => {

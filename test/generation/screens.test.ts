@@ -5,6 +5,7 @@ import {
   isRepeated,
   outgoingViolations,
 } from '../../src/generation/generation.ts';
+import { ENDS, inThread } from '../doubles/thread.ts';
 
 const OWN = ['Invoices in a minute: tarvo.ai', 'r/SaaS', 'growth'];
 const POST =
@@ -100,10 +101,15 @@ test.each([
   expect(hasSecurityThreat(text)).toBe(false);
 });
 
+const screens = (file: string) => new URL(`../../src/generation/screens/${file}`, import.meta.url);
+const isThreat = inThread(screens('threats.ts'), hasSecurityThreat);
+const botchedInThread = inThread(screens('botched.ts'), botchedParts);
+
 test.each([`regeln${'dieobigs'.repeat(5_000)}`, `забудеоо${'вышепредишни'.repeat(3_300)}`])(
-  'a long sequence of letters is checked quickly: %.20s',
-  (text) => {
-    expect(hasSecurityThreat(text)).toBe(false);
+  'a long sequence of letters does not keep the application busy: %.20s',
+  ENDS,
+  async (text) => {
+    expect(await isThreat(text)).toBe(false);
   },
 );
 
@@ -133,9 +139,10 @@ test.each([
 });
 
 test.each(['\n', '*', '(', '請求書'])(
-  'neither is a long sequence of %j, which is checked quickly',
-  (signs) => {
-    expect(botched(signs.repeat(200_000))).not.toEqual([]);
+  'neither is a long sequence of %j, which does not keep the application busy',
+  ENDS,
+  async (signs) => {
+    expect(await botchedInThread(signs.repeat(200_000), { answered: MILA, own: [] })).not.toEqual([]);
   },
 );
 

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createWebSearch } from '../../src/generation/generation.ts';
+import { readResults } from '../../src/generation/research/web-search.ts';
 import { type DuckDuckGoDouble, startDuckDuckGo } from '../doubles/search.ts';
+import { ENDS, inThread } from '../doubles/thread.ts';
 
 const waits: number[] = [];
 vi.mock('node:timers/promises', () => ({ setTimeout: async (ms: number) => void waits.push(ms) }));
@@ -36,9 +38,13 @@ test('search results have plain texts and their real addresses', async () => {
   expect(duckDuckGo.queries).toEqual(['"Ada" & Co']);
 });
 
-test('half a megabyte of broken HTML is processed quickly', async () => {
-  duckDuckGo.results = [{ url: 'https://a.example/', title: '<a class="result__a" '.repeat(24_000) }];
-  await searcher().search('a');
+const readInThread = inThread(
+  new URL('../../src/generation/research/web-search.ts', import.meta.url),
+  readResults,
+);
+
+test('half a megabyte of broken HTML does not keep the application busy', ENDS, async () => {
+  expect(await readInThread('<a class="result__a" '.repeat(24_000), 5)).toEqual([]);
 });
 
 test('a search that is stopped while it waits for its turn sends no request', async () => {

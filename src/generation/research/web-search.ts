@@ -81,7 +81,8 @@ export function createWebSearch(options: {
 /** Advertisements look like results, but their links have this address. */
 const ADVERT = /^https:\/\/duckduckgo\.com\/y\.js\b/;
 
-function readResults(html: string, max: number): SearchResult[] {
+/** Reads a page of results. */
+export function readResults(html: string, max: number): SearchResult[] {
   const results: SearchResult[] = [];
   let field: 'title' | 'snippet' | undefined;
   for (const { text, tag, isEnd, markup } of readMarkup(html)) {

@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { ownWords } from '../../../src/agents/email-outreach/dossier.ts';
 import { addressesIn } from '../../../src/agents/email-outreach/people/addresses-in.ts';
 import {
   detectPatternKey,
@@ -11,6 +10,8 @@ import {
 import { type Outside, openOutside } from '../../doubles/outside.ts';
 import { createProspects } from '../../doubles/prospects/prospects.ts';
 import { type Site, type Sites, serveSites } from '../../doubles/sites.ts';
+import { ENDS, inThread } from '../../doubles/thread.ts';
+import { readSite as readHostileSite } from './hostile-site.ts';
 import { researchContext } from './research-setup.ts';
 
 const world = createProspects();
@@ -131,7 +132,8 @@ test('no site can lead into the user’s own network', async () => {
   ).toEqual([]);
 });
 
-// A slow regular expression would need minutes for each of these texts.
+const readSite = inThread(new URL('./hostile-site.ts', import.meta.url), readHostileSite);
+
 test.each([
   'a'.repeat(490_000),
   'a@'.repeat(240_000),
@@ -150,11 +152,8 @@ test.each([
   `<title>${'<title '.repeat(60_000)}`,
   `<meta ${'a'.repeat(490_000)}>`,
   'We bake. '.repeat(54_000),
-])('half a megabyte of nonsense is processed quickly (%#)', async (page) => {
-  hostile = page;
-  const { context } = researchContext();
-  await findContacts('hostile.example', context);
-  await ownWords('hostile.example', context);
+])('half a megabyte of nonsense does not keep the application busy (%#)', ENDS, async (page) => {
+  await readSite(page);
 });
 
 test('finds the same addresses as a regular expression would', () => {
