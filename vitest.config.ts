@@ -2,12 +2,23 @@ import { existsSync } from 'node:fs';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/** What starts the whole application takes longest: begun late, it would keep one worker busy and all others waiting. */
-class ApplicationFirst extends BaseSequencer {
+/** These take minutes each. Begun late, they would keep one worker busy while all others have nothing to do. */
+const LONGEST = [
+  '/test/agents/cards.',
+  '/test/app/one-book/',
+  '/test/app/',
+  '/test/agents/',
+  '/test/sites/',
+  '/test/pages/',
+];
+
+class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    const sorted = await super.sort(files);
-    const isLong = ({ moduleId }: TestSpecification) => moduleId.includes('/test/app/');
-    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+    const place = ({ moduleId }: TestSpecification) => {
+      const found = LONGEST.findIndex((part) => moduleId.includes(part));
+      return found < 0 ? LONGEST.length : found;
+    };
+    return (await super.sort(files)).sort((one, other) => place(one) - place(other));
   }
 }
 
@@ -36,7 +47,7 @@ export default defineConfig({
     // Each test of a page or of the application keeps several processes busy by itself.
     maxWorkers: '75%',
     setupFiles: ['test/timeouts.ts'],
-    sequence: { sequencer: ApplicationFirst },
+    sequence: { sequencer: LongestFirst },
     testTimeout: 900_000,
     hookTimeout: 900_000,
     // A busy machine takes its time; a condition that comes true ends the wait at once.
