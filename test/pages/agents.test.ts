@@ -186,7 +186,7 @@ describe('a card', () => {
     await main.click('.banner button::-p-text(Look there)');
     expect((await main.called('openInAppBrowser', 2))[1]).toEqual({ url: 'https://www.reddit.com/r/a/' });
     await main.click('nav button::-p-text(Agents)');
-    await main.click('.banner button::-p-text(Choose another model)');
+    await main.click('.banner button::-p-text(Change model or key)');
     main.answers.replaceAi = { ok: true, agentIds: ['leo', 'ada'] };
     await main.click('.modal button::-p-text(Save)');
     await main.reads('.toast:last-of-type', /^2 agents now use/);

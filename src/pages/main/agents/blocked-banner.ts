@@ -14,7 +14,7 @@ export function blockedBanner(agent: LiveAgent) {
   return html`<div class="banner bad">
     <p>${idleReason}</p>
     ${workButton({ label: 'Try again', look: 'small', run: () => isDone(tarvo.runNow(id), 'Could not run this agent.') })}
-    <button class="button small" @click=${run}>${label}</button>
+    ${workButton({ label, look: 'small', run })}
   </div>`;
 }
 
@@ -27,6 +27,6 @@ const WAYS_OUT: Record<
   Extract<WayOut, string>,
   (agent: LiveAgent) => { label: string; run(): Promise<void> }
 > = {
-  model: (agent) => ({ label: 'Choose another model', run: () => replaceModel(agent) }),
+  model: (agent) => ({ label: 'Change model or key', run: () => replaceModel(agent) }),
   site: openSiteButton,
 };

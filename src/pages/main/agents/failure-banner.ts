@@ -14,7 +14,7 @@ export function failureBanner(agent: LiveAgent) {
   if (lookAt && idleReason) {
     return html`<div class="banner waiting">
       <p>${idleReason}</p>
-      <button class="button small" @click=${() => followLink(lookAt)}>Look there</button>
+      ${workButton({ label: 'Look there', look: 'small', run: () => followLink(lookAt) })}
     </div>`;
   }
   if (!breakReason) return undefined;

@@ -67,10 +67,10 @@ export async function openAiSettings(): Promise<void> {
   });
 }
 
-/** Lets the user choose another model for an agent, and for all others that use the same one. */
+/** Lets the user change the model or the key of an agent, and of all others that use the same one. */
 export async function replaceModel({ id: agentId, ...agent }: LiveAgent): Promise<void> {
   await openChoice(agent, {
-    title: 'Choose another model',
+    title: 'Change model or key',
     about: html`<p class="dim">All agents that use ${storedLabel(agent)} with the same key get the new model.</p>`,
     saveLabel: 'Save',
     async save(ai) {

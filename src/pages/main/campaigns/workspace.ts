@@ -79,7 +79,7 @@ function needBanner({ outlook }: CampaignOverview, mailbox?: ListedEmailAccount)
   // Trouble with the inbox has a notice of its own.
   if (!reason || reason === mailbox?.inbox_error) return nothing;
   const [label, open] =
-    wayOut === 'mailbox' ? ['Sending accounts', openMailboxes] : ['Choose another model', openAiSettings];
+    wayOut === 'mailbox' ? ['Sending accounts', openMailboxes] : ['Change model or key', openAiSettings];
   return html`<div class="banner bad">
     <p>${reason}</p>
     <button class="button small" @click=${open}>${label}</button>
