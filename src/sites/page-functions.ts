@@ -48,13 +48,48 @@ interface CountedPage {
   relationshipCharge?(): unknown;
 }
 
+/** A mistake of ours in a page function, such as a constant from outside. It says nothing about the page. */
+export class PageFunctionError extends Error {
+  override name = 'PageFunctionError';
+}
+
+const MISTAKES = ['ReferenceError', 'SyntaxError', 'TypeError'];
+/** Functions whose mistake is on the console already. Some functions are called several times a second. */
+const told = new Set<string>();
+
+/**
+ * Tells a mistake in a page function apart from a page that cannot be read now. Many callers go on without what
+ * they could not read, so a mistake also leaves a trace on the console.
+ */
+async function tellingMistakes<T>(pageFunction: unknown, result: Promise<T>): Promise<T> {
+  try {
+    return await result;
+  } catch (cause) {
+    const error = cause as Error;
+    if (!MISTAKES.includes(error?.name)) throw cause;
+    const message = `A mistake in Tarvo AI kept it from reading the page: ${error.message}`;
+    const where = String(pageFunction).slice(0, 200);
+    if (!told.has(where)) console.error(`${message}\n${where}`);
+    told.add(where);
+    throw new PageFunctionError(message, { cause });
+  }
+}
+
+/** What to go on with when a page could not be read. A mistake of ours is no reason to go on. */
+export const unlessMistaken =
+  <T>(value: T) =>
+  (error: unknown): T => {
+    if (error instanceof PageFunctionError) throw error;
+    return value;
+  };
+
 /** Also works for frames. Arguments and result must be plain data. */
 export async function readPage<Arguments extends unknown[], Result>(
   page: Page | Frame,
   reader: Reader<Arguments, Result>,
   ...args: Arguments
 ): Promise<Result> {
-  return (await page.evaluate(call(reader, args))) as Result;
+  return (await tellingMistakes(reader, page.evaluate(call(reader, args)))) as Result;
 }
 
 /**
@@ -65,7 +100,7 @@ export async function findElement<Arguments extends unknown[]>(
   finder: Reader<Arguments, Element | null | undefined>,
   ...args: Arguments
 ): Promise<ElementHandle<Element> | null> {
-  const handle = await page.evaluateHandle(call(finder, args));
+  const handle = await tellingMistakes(finder, page.evaluateHandle(call(finder, args)));
   const element = handle.asElement() as ElementHandle<Element> | null;
   if (!element) await handle.dispose();
   return element;
@@ -77,7 +112,7 @@ export async function actOnPage<Arguments extends unknown[], Result>(
   ...args: Arguments
 ): Promise<Awaited<Result>> {
   if (action.scrolls) countPage(page);
-  return (await page.evaluate(call(action.run, args))) as Awaited<Result>;
+  return (await tellingMistakes(action.run, page.evaluate(call(action.run, args)))) as Awaited<Result>;
 }
 
 /** Counts a page that was loaded without opening an address, when the account has a page limit. */

@@ -3,6 +3,7 @@
 import type { Browser, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { LoginPlatform } from '../../src/browser/browser.ts';
+import { unlessMistaken } from '../../src/sites/page-functions.ts';
 import { actOnPage, type Dom, findElement, platformLogins, readPage } from '../../src/sites/sites.ts';
 import { launchTestBrowser } from '../doubles/chromium.ts';
 
@@ -51,6 +52,22 @@ test.each([
   const read = (dom: Dom) =>
     dom.findAll('button, div').map((control) => dom.says(control, 'linkedin.comment'));
   expect(await readPage(page, read)).toEqual(answers);
+});
+
+test('a mistake in a page function is told, and does not pass for an empty page', async () => {
+  const lines = vi.spyOn(console, 'error').mockReturnValue();
+  const read = (reader: () => unknown[]) => readPage(page, reader).catch(unlessMistaken([]));
+  // As text in the page, the function does not know the constant.
+  const KNOWN = ['a'];
+  await expect(read(() => KNOWN)).rejects.toThrow('KNOWN is not defined');
+  await expect(read(() => (null as unknown as { posts: [] }).posts)).rejects.toThrow('A mistake in Tarvo AI');
+  expect(lines.mock.calls.map(([line]) => line)).toEqual([
+    expect.stringContaining('() => KNOWN'),
+    expect.stringContaining('posts'),
+  ]);
+  const lost = await browser.newPage();
+  await lost.close();
+  expect(await readPage(lost, () => ['a']).catch(unlessMistaken([]))).toEqual([]);
 });
 
 test('an action that scrolls counts as a page load, and another one does not', async () => {

@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
 import { CUT_MARK, excerpt, textWeight } from '../../shared/shared.ts';
-import { type Action, actOnPage, type Dom } from '../page-functions.ts';
+import { type Action, actOnPage, type Dom, unlessMistaken } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readSettled, waitForElement } from '../settled.ts';
 import { groupFeedUrl, homeUrl, isPerson, permalinkOf, reelsUrl, searchUrl } from './addresses.ts';
@@ -91,7 +91,7 @@ export async function readReels(page: Page): Promise<FacebookPost[] | 'other-lan
     return 'other-language';
   await waitForElement(page, REELS).catch(() => false);
   for (let times = 0; times < 3; times++) await scroll(page, { by: 850, waitMs: 1300 });
-  const links = await readSettled(page, readReelLinks, REELS).catch(() => []);
+  const links = await readSettled(page, readReelLinks, REELS).catch(unlessMistaken([]));
   const reels = new Map<string, FacebookPost>();
   for (const { url, text } of links) {
     const id = /\/reel\/(\d+)/.exec(url)?.[1];
@@ -120,7 +120,7 @@ async function show(page: Page, url: string, drawMs: number): Promise<boolean> {
 
 async function waitForFeed(page: Page): Promise<void> {
   const isThere = async () => {
-    if (await readSettled(page, showsPosts).catch(() => false)) return true;
+    if (await readSettled(page, showsPosts).catch(unlessMistaken(false))) return true;
     await scroll(page, { by: 600, waitMs: 1500 });
     return false;
   };
@@ -134,7 +134,7 @@ async function readWhileScrolling(
   const posts = new Map<string, FacebookPost>();
   const hasEnough = () => [...posts.values()].filter((post) => !isKnown(post)).length >= ENOUGH_POSTS;
   for (let step = 0; step < steps && !hasEnough(); step++) {
-    const shown = await readSettled(page, readShownPosts).catch(() => []);
+    const shown = await readSettled(page, readShownPosts).catch(unlessMistaken([]));
     for (const post of shown.flatMap((post) => parsePost(post) ?? [])) {
       if (!posts.has(post.permalink)) posts.set(post.permalink, post);
     }

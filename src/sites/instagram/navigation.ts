@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { isLoginAddress, RateLimitError } from '../../browser/browser.ts';
 import { load } from '../loading.ts';
+import { unlessMistaken } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl } from './addresses.ts';
 
@@ -45,6 +46,6 @@ export async function undefinedIfUnreadable<T>(read: () => Promise<T>): Promise<
     return await read();
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
-    return undefined;
+    return unlessMistaken(undefined)(error);
   }
 }

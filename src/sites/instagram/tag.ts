@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { type Action, actOnPage, readPage } from '../page-functions.ts';
+import { type Action, actOnPage, readPage, unlessMistaken } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readSettled } from '../settled.ts';
 import { tagUrl } from './addresses.ts';
@@ -16,7 +16,9 @@ export async function readTag(page: Page, tag: string): Promise<GridPost[] | und
     await open(page, tagUrl(tag), 3500);
     if (isLoginPage(page)) return 'login';
     // The grid appears late. Without it, the hashtag would seem to have no posts.
-    await waitFor(async () => (await readPage(page, readGrid).catch(() => [])).length > 0, { ms: GRID_MS });
+    await waitFor(async () => (await readPage(page, readGrid).catch(unlessMistaken([]))).length > 0, {
+      ms: GRID_MS,
+    });
     return readSettled(page, readGrid);
   });
   return posts === 'login' ? undefined : (posts ?? []).slice(0, MAX_POSTS);

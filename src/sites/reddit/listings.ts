@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
-import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { type Action, actOnPage, type Dom, readPage, unlessMistaken } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readSettled } from '../settled.ts';
 import { homeUrl, subredditOf } from './addresses.ts';
@@ -68,7 +68,7 @@ export async function scrapeListing(
     }
   } catch (error) {
     if (page.isClosed()) throw error;
-    return [];
+    return unlessMistaken([])(error);
   }
 }
 

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
 import { normHandle } from '../../shared/shared.ts';
-import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { type Action, actOnPage, type Dom, readPage, unlessMistaken } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readSettled, waitForElement } from '../settled.ts';
 import { isLoginPage, navigate } from './navigation.ts';
@@ -61,7 +61,7 @@ export async function fetchPostText(page: Page, url: string): Promise<string> {
     });
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
-    return '';
+    return unlessMistaken('')(error);
   }
 }
 
