@@ -68,7 +68,8 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const onLeft: OnLeft = (agentId, ids) =>
     queueMicrotask(() => {
       const lost = ids.filter((id) => !hasDraft(agentId, id));
-      if (lost.length > 0) tryOrLog('what lost drafts would have answered', () => engine.releaseClaims(lost));
+      if (lost.length > 0)
+        tryOrLog('what lost drafts would have answered', () => engine.dropReservations(lost));
     });
   const drafts = pendingDrafts(store, onLeft);
   const items = scheduledItems(store, onLeft);

@@ -184,8 +184,8 @@ export interface Engine
    * another one was first.
    */
   claimTarget(agent: Agent, draft: NewDraft): boolean;
-  /** Releases the posts that these drafts reserved, since they will not be sent any more. */
-  releaseClaims(draftIds: string[]): void;
+  /** Frees the posts that these drafts reserved, since they will not be sent any more. */
+  dropReservations(draftIds: string[]): void;
   /**
    * Call this when the text of a draft was written again: the draft then belongs to the agent's current
    * account.
@@ -379,7 +379,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     siteRestOf,
     blockReasonAt: (...planned) => blockReasonAt({ isSignedOut, isPaused, siteRestOf }, ...planned),
     claimTarget: (agent, draft) => claimTarget(book, moduleFor(modules, agent.platform), agent, draft),
-    releaseClaims: book.releaseClaims,
+    dropReservations: book.dropReservations,
     writtenAnew(agentId, draftId) {
       const agent = findAgent(host.store, agentId);
       if (agent) tryOrLog('the account of a draft', () => book.writtenAnew(draftId, accountOf(agent)));

@@ -168,8 +168,8 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 
     take,
 
-    /** Releases the reservations of drafts that will not be sent, unless a text was already sent. */
-    releaseClaims(draftIds: string[]): void {
+    /** Drops the reservations of drafts that will not be sent, unless a text was already sent. */
+    dropReservations(draftIds: string[]): void {
       open().transaction(() => {
         for (const draftId of draftIds) {
           open().run(`DELETE FROM account_book WHERE draft_id = ? AND stage = 'taken'`, draftId);
@@ -216,7 +216,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
      * Records a text right before it is sent. Undefined when the account has answered the post or the person
      * in the meantime.
      */
-    release(claim: Claim, text: string, options?: { onlySent?: boolean }): number | undefined {
+    recordSending(claim: Claim, text: string, options?: { onlySent?: boolean }): number | undefined {
       return open().transaction(() => {
         // The draft's reservation is kept: if the site refuses the text, the draft is still waiting.
         return holderOf(claim, options) ? undefined : insert(claim, 'released', text);

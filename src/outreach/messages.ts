@@ -117,7 +117,7 @@ export function createMessages({ getDb }: Connection, book: AccountBook) {
       // 0, since the table of messages already prevents a second message to the person.
       personRest: 0,
     };
-    return book.attemptAt(draftId)?.id ?? book.release(claim, finalText ?? draft);
+    return book.attemptAt(draftId)?.id ?? book.recordSending(claim, finalText ?? draft);
   }
 
   function settle(id: number, sent: SentAs, stage: 'confirmed' | 'unknown'): void {

@@ -18,7 +18,7 @@ const CONGRATULATIONS = 'Congratulations!';
 function sendUnseen({ agent, book }: Answerer, text: string): void {
   const site = loginPlatform(agent.platform) ?? '';
   const claim = { site, account: '', agentId: agent.id, draftId: 'i', kind: 'reply' } as const;
-  book.settle(book.release(claim, text) ?? 0, 'unknown');
+  book.settle(book.recordSending(claim, text) ?? 0, 'unknown');
 }
 
 test.each(SITES)('on %s a text is found a week later, below 150 others', async (_name, open) => {

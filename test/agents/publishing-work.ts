@@ -13,7 +13,7 @@ import { firstReader } from '../doubles/first-reader.ts';
 export function recordTwoUnconfirmed(book: AccountBook, account: { site: string; account: string }): void {
   for (const target of ['lost-1', 'lost-2']) {
     const claim = { ...account, agentId: 'other', draftId: target, kind: 'reply', target } as const;
-    book.settle(book.release(claim, 'Ask.') ?? 0, 'unknown');
+    book.settle(book.recordSending(claim, 'Ask.') ?? 0, 'unknown');
   }
 }
 

@@ -278,7 +278,7 @@ test.each([
     const agent = xAgent(setup, { replyLimitPerDay: 2 });
     for (const target of ['1', '2']) {
       const claim = { site: 'twitter', account: 'ada', agentId: 'b', draftId: target, target } as const;
-      agent.book.settle(agent.book.release({ ...claim, kind: 'reply' }, 'Ask.') ?? 0, stage);
+      agent.book.settle(agent.book.recordSending({ ...claim, kind: 'reply' }, 'Ask.') ?? 0, stage);
     }
     await agent.run();
     expect(agent.lines()).toContainEqual(expect.stringMatching(why));
@@ -390,7 +390,7 @@ test('a text that another agent has already published is written again', async (
   const agent = xAgent(setup, { platform: 'twitter-post', topics: ['invoices'] });
   const sent = 'Nobody reads the second page of an invoice.';
   const claim = { site: 'threads', account: 'maya', agentId: 'b', draftId: 'b', kind: 'post' } as const;
-  agent.book.release(claim, `${sent} https://example.com`);
+  agent.book.recordSending(claim, `${sent} https://example.com`);
   agent.answers.post = sent;
   await agent.run();
   expect(agent.prompts('post')).toHaveLength(2);

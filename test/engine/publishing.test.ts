@@ -268,7 +268,7 @@ test('the agents of an X account share its daily limit', () => {
   for (const [turn, agentId] of ['a', 'b'].entries()) {
     expect(full().map(({ id }) => id)).toEqual([]);
     const claim = { site: 'twitter', account: 'tarvo', agentId, draftId: agentId, kind: 'reply' } as const;
-    outreach.accountBook.release({ ...claim, target: `${turn}` }, 'Hi');
+    outreach.accountBook.recordSending({ ...claim, target: `${turn}` }, 'Hi');
   }
   expect(full().map(({ id }) => id)).toEqual(['a', 'b']);
 });

@@ -30,7 +30,7 @@ test('after a rename, drafts and answers of the account are found under its new 
   const { book } = temporaryBook();
   const [sent, draft] = [reply('1'), reply('2')];
   book.recordName('twitter', { id: '5', name: 'Shop' });
-  book.release(sent, 'Hello');
+  book.recordSending(sent, 'Hello');
   book.take(draft);
   book.recordName('twitter', { id: '5', name: 'Shop_Leeds' });
   expect(book.holderOf(reply('1', { account: 'shop_leeds' }))).toMatchObject({ text: 'Hello' });
@@ -48,10 +48,10 @@ test('a post is answered once, whichever agent does it, and other accounts are n
   expect(book.take(first)).toBe(true);
   const other = reply('1', { agentId: 'b', account: 'shop' });
   expect(book.take(other)).toBe(false);
-  expect(book.release(other, 'Hi')).toBeUndefined();
+  expect(book.recordSending(other, 'Hi')).toBeUndefined();
   // A text that the user sends now takes precedence over a draft that only waits.
   expect(book.holderOf(other, { onlySent: true })).toBeUndefined();
-  expect(book.release(first, 'Hello')).toBeGreaterThan(0);
+  expect(book.recordSending(first, 'Hello')).toBeGreaterThan(0);
   expect(book.holderOf(other, { onlySent: true })).toMatchObject({ text: 'Hello', stage: 'released' });
   expect(book.take(reply('1', { account: 'home' }))).toBe(true);
   expect(book.take(reply('1', { site: 'threads' }))).toBe(true);
@@ -65,7 +65,7 @@ test.each<[string, Partial<Claim>, boolean]>([
   ['somebody else', { person: 'bob', personRest: WEEK }, true],
 ])('after an answer to ann another one to %s', (_who, more, isFree) => {
   const { book, clock } = temporaryBook();
-  book.release(reply('1', { person: 'ann' }), 'Hello');
+  book.recordSending(reply('1', { person: 'ann' }), 'Hello');
   expect(book.take(reply('2', more))).toBe(isFree);
   clock.now += WEEK;
   expect(book.take(reply('3', more))).toBe(true);
@@ -74,11 +74,11 @@ test.each<[string, Partial<Claim>, boolean]>([
 test('a target is blocked as long as necessary, and a refused text blocks nothing', () => {
   const { book, clock } = temporaryBook();
   const post = () => reply('r/saas', { kind: 'post', targetRest: WEEK });
-  const id = book.release(post(), 'News') as number;
-  expect(book.release(post(), 'More news')).toBeUndefined();
+  const id = book.recordSending(post(), 'News') as number;
+  expect(book.recordSending(post(), 'More news')).toBeUndefined();
   book.settle(id, 'refused', { reason: 'refused' });
   expect(book.sentToday({ site: 'twitter', account: 'shop' }, 'post')).toBe(0);
-  expect(book.release(post(), 'More news')).toBeGreaterThan(0);
+  expect(book.recordSending(post(), 'More news')).toBeGreaterThan(0);
   clock.now += WEEK;
   expect(book.holderOf(post())).toBeUndefined();
 });
@@ -87,18 +87,20 @@ test('a draft that the site refused still reserves its post, and keeps its accou
   const { book } = temporaryBook();
   const draft = reply('1');
   book.take(draft);
-  book.settle(book.release(draft, 'Hello') as number, 'refused', { reason: 'rate-limited' });
+  book.settle(book.recordSending(draft, 'Hello') as number, 'refused', { reason: 'rate-limited' });
   expect(book.take(reply('1', { agentId: 'b' }))).toBe(false);
   expect(book.accountOf(draft.draftId)).toBe('shop');
-  expect(book.release(draft, 'Hello')).toBeGreaterThan(0);
+  expect(book.recordSending(draft, 'Hello')).toBeGreaterThan(0);
 });
 
 test('the daily count includes all sent texts, confirmed or not, by agent and by account', () => {
   const { book, clock } = temporaryBook();
   clock.now = new Date(2026, 1, 28, 23, 59).getTime();
-  book.release(reply('0'), 'Late');
+  book.recordSending(reply('0'), 'Late');
   clock.now = NOON;
-  const ids = ['1', '2', '3'].map((post) => book.release(reply(post, { agentId: post }), 'Hi') as number);
+  const ids = ['1', '2', '3'].map(
+    (post) => book.recordSending(reply(post, { agentId: post }), 'Hi') as number,
+  );
   book.settle(ids[0], 'confirmed');
   book.settle(ids[1], 'unknown');
   book.take(reply('4'));
@@ -112,7 +114,7 @@ test('a text that was being sent when the application ended may exist, with its 
   const claim = reply('1');
   book.take(claim);
   expect(book.attemptAt(claim.draftId)).toBeUndefined();
-  book.release(claim, 'Hello');
+  book.recordSending(claim, 'Hello');
   expect(open().attemptAt(claim.draftId)).toMatchObject({ stage: 'unknown', text: 'Hello', at: NOON });
 });
 
@@ -120,7 +122,7 @@ test('entries from a time when the clock was a year ahead neither count nor caus
   const { book, open, clock } = temporaryBook();
   const of = { site: 'twitter', account: 'shop' };
   clock.now = NOON + 365 * DAY;
-  for (const post of ['1', '2']) book.settle(book.release(reply(post), 'Hi') as number, 'unknown');
+  for (const post of ['1', '2']) book.settle(book.recordSending(reply(post), 'Hi') as number, 'unknown');
   clock.now = NOON;
   const later = open();
   expect([later.restOf('twitter', 'shop', ['unseen'])?.until ?? 0, later.sentToday(of, 'reply')]).toEqual([
@@ -139,7 +141,7 @@ test.each([1, 365])(
     const { book, clock, open } = temporaryBook();
     const of = { site: 'twitter', account: 'shop' } as const;
     const ann = reply('1', { person: 'ann', personRest: WEEK });
-    book.settle(book.release(ann, 'Hi') as number, 'confirmed');
+    book.settle(book.recordSending(ann, 'Hi') as number, 'confirmed');
     const until = book.recordSiteLimit(of);
     clock.now = NOON - days * DAY;
     expect(book.sentToday(of, 'reply')).toBe(1);
@@ -159,7 +161,7 @@ test('after two texts in a row that did not appear, or that the site did not tak
   const send = (stage: 'confirmed' | 'unknown' | 'refused', reason?: string, target?: string) => {
     clock.now += 60_000;
     const claim = reply(`${clock.now}`, target ? { target } : {});
-    book.settle(book.release(claim, 'Hi') as number, stage, { reason });
+    book.settle(book.recordSending(claim, 'Hi') as number, stage, { reason });
   };
   const rests = () => (book.restOf('twitter', 'shop', ['unseen'])?.until ?? 0) > 0;
   send('unknown');
@@ -179,7 +181,7 @@ test('after two texts in a row that did not appear, or that the site did not tak
   expect(book.restOf('twitter', '', ['unseen'])?.until ?? 0).toBeGreaterThan(0);
   // One unconfirmed text from each of two accounts is not a reason to pause either.
   const other = reply('other', { account: 'home' });
-  book.settle(book.release(other, 'Hi') as number, 'unknown');
+  book.settle(book.recordSending(other, 'Hi') as number, 'unknown');
   expect(book.restOf('twitter', '', ['unseen'])?.until ?? 0).toBe(0);
   clock.now += 6 * HOUR;
   expect(rests()).toBe(false);
@@ -210,7 +212,7 @@ test('a rest that began while the clock was a year ahead lasts no longer than an
   const { book, clock } = temporaryBook();
   clock.now = NOON + 365 * DAY;
   book.recordSiteLimit({ site: 'twitter', account: 'shop' });
-  for (const post of ['1', '2']) book.settle(book.release(reply(post), 'Hi') as number, 'unknown');
+  for (const post of ['1', '2']) book.settle(book.recordSending(reply(post), 'Hi') as number, 'unknown');
   clock.now = NOON;
   const until = (why: 'limit' | 'unseen') => book.restOf('twitter', 'shop', [why])?.until;
   expect([until('limit'), until('unseen')]).toEqual([NOON + SITE_RESTS.twitter, NOON + 6 * HOUR]);
@@ -238,7 +240,7 @@ test('replies that X accounts sent with an earlier version still count', () => {
 test('a text that is being sent only counts as unconfirmed after the application has ended', () => {
   const outreach = temporaryOutreach();
   const book = createAccountBook(outreach);
-  book.release(reply('1'), 'Hi');
+  book.recordSending(reply('1'), 'Hi');
   const stage = (of = book) => of.holderOf(reply('1'))?.stage;
   outreach.close(); // as after trouble with the disk
   expect(stage()).toBe('released');

@@ -185,7 +185,7 @@ async function findEarlier<Config, Own extends AgentState>(
   });
   if (typeof found === 'object') {
     if (id) books.confirm(id, { ...item, content: text }, found);
-    else books.confirm(books.release(claim, text), { ...item, content: text }, found);
+    else books.confirm(books.recordSending(claim, text), { ...item, content: text }, found);
     return { ...found, ok: true, alreadyPosted: true };
   }
   // Only the user can decide to send the text again, and only after enough time for the first one to appear.
@@ -195,7 +195,7 @@ async function findEarlier<Config, Own extends AgentState>(
   const free = at + LATE_MS;
   if (free > Date.now()) return unconfirmed(mayTurnUp(at, free));
   if (found === 'not-there') return undefined;
-  const bookId = id || book.release(claim, text, { onlySent: true });
+  const bookId = id || book.recordSending(claim, text, { onlySent: true });
   if (bookId) book.settle(bookId, 'unknown', { reason: USER_ASKED });
   return unconfirmed(LOOK_FIRST);
 }
@@ -243,7 +243,7 @@ async function send<Config, Own extends AgentState>(
       if (rest) throw new SendError(rest, ACCOUNT_RESTS);
       gate.ask(bookId === undefined ? item.type : undefined, account);
       if (bookId !== undefined) return;
-      bookId = books.release({ ...claim, account }, item.content);
+      bookId = books.recordSending({ ...claim, account }, item.content);
       gate.onLeaving();
     },
   };
@@ -311,8 +311,8 @@ function booksOf<Config, Own extends AgentState>(
 
   return {
     /** Records the text right before the key press that sends it. From then on it counts for the limits. */
-    release(claim: Claim, text: string): number {
-      const id = book.release(claim, text, { onlySent: gate.trigger !== 'run' });
+    recordSending(claim: Claim, text: string): number {
+      const id = book.recordSending(claim, text, { onlySent: gate.trigger !== 'run' });
       if (id === undefined) throw alreadyAnswered(claim);
       const at = new Date().toISOString();
       const count = (state: Own & State) => {

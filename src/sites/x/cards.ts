@@ -7,6 +7,8 @@ import { STATUS_PATH, siteUrl } from './addresses.ts';
 
 /** A post in any list. */
 export const postElement = 'article[data-testid="tweet"]';
+/** What its author wrote in a post, and in older conversations each message. */
+export const postText = '[data-testid="tweetText"]';
 
 /**
  * A certain post on a page. It is found by the link around its time, since the page may show another post
@@ -50,7 +52,7 @@ export async function readTweets(
     timeline = false,
   }: { limit?: number; ownHandle?: string; timeline?: boolean } = {},
 ): Promise<TweetCard[]> {
-  const cards = await readPage(page, readCards, postElement, STATUS_PATH, limit);
+  const cards = await readPage(page, readCards, postElement, postText, STATUS_PATH, limit);
   const tweets = cards.flatMap((card) => tweetOf(card, ownHandle) ?? []);
   return timeline ? tweets.filter(({ isAd, isRetweet, isOwn }) => !isAd && !isRetweet && !isOwn) : tweets;
 }
@@ -74,7 +76,14 @@ function tweetOf({ path, author, text, isAd, reason }: RawCard, ownHandle: strin
 }
 
 /** The posts in the order of the page. */
-export function readCards(dom: Dom, selector: string, statusPath: string, limit = Infinity): RawCard[] {
+export function readCards(
+  dom: Dom,
+  selector: string,
+  postText: string,
+  statusPath: string,
+  limit = Infinity,
+): RawCard[] {
+  const byPeople = `[data-testid="User-Name"], ${postText}`;
   const isStatus = new RegExp(statusPath);
   const pathOf = (link: Element | null) => {
     const path = (link?.getAttribute('href') ?? '').replace(/[?#].*/, '');
@@ -89,12 +98,10 @@ export function readCards(dom: Dom, selector: string, statusPath: string, limit 
       const time = times.find((element) => pathOf(element.closest('a')) !== null);
       const links = dom.findAll('a[href*="/status/"]', card);
       const author = dom.find('[data-testid="User-Name"] a[href^="/"]', card)?.getAttribute('href');
-      const named = dom
-        .findAll('a[href^="/"]', card)
-        .filter((link) => !link.closest('[data-testid="User-Name"], [data-testid="tweetText"]'));
+      const named = dom.findAll('a[href^="/"]', card).filter((link) => !link.closest(byPeople));
       const context = dom.find('[data-testid="socialContext"]', card);
       /** What the site says about the post. */
-      const around = dom.allText(card, '[data-testid="User-Name"], [data-testid="tweetText"]');
+      const around = dom.allText(card, byPeople);
       // Whoever reposted it is linked there.
       const isRepost =
         (context && (context.closest('a') ?? dom.find('a', context)) !== null) ||
@@ -106,15 +113,13 @@ export function readCards(dom: Dom, selector: string, statusPath: string, limit 
         path: time ? pathOf(time.closest('a')) : (links.map(pathOf).find((path) => path !== null) ?? null),
         datetime: time?.getAttribute('datetime') ?? null,
         author: author?.split('/')[1] ?? null,
-        text: dom.linesOf(dom.find('[data-testid="tweetText"]', card)),
+        text: dom.linesOf(dom.find(postText, card)),
         isAd:
           dom.find('[data-testid="placementTracking"]', card) !== null ||
           dom
             .findAll('span, div', card)
             .some(
-              (label) =>
-                dom.says(dom.textOf(label), 'x.ad') === 'yes' &&
-                !label.closest('a, [data-testid="tweetText"]'),
+              (label) => dom.says(dom.textOf(label), 'x.ad') === 'yes' && !label.closest(`a, ${postText}`),
             ),
         answered: (isAnswer ? (firstNames.match(/@\w+/g) ?? []) : named.map(dom.textOf)).flatMap(
           (name) => /^@(\w+)$/.exec(name)?.[1] ?? [],

@@ -9,6 +9,7 @@ import { personGone, SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { profileUrl } from './addresses.ts';
+import { postText } from './cards.ts';
 import { navigate } from './navigation.ts';
 import { profileFollowAction } from './people.ts';
 import { readNotice } from './site-words.ts';
@@ -37,7 +38,8 @@ export interface Chat {
 const WALL =
   'X asks for something before this account may write messages. Open the conversation to see what it is.';
 
-export const readChat = (page: Page): Promise<Chat> => readPage(page, chat, COMPOSER, HEADERS, THREADS);
+export const readChat = (page: Page): Promise<Chat> =>
+  readPage(page, chat, COMPOSER, HEADERS, THREADS, postText);
 
 /** Opens the person's profile, from which every conversation is started. */
 export async function openPerson(page: Page, handle: string): Promise<void> {
@@ -110,7 +112,7 @@ async function withoutButton(page: Page, person: string): Promise<SendError> {
 
 const unavailable = (message: string) => new SendError(message, 'waiting_for_follow_back');
 
-function chat(dom: Dom, composers: string, headers: string, threads: string): Chat {
+function chat(dom: Dom, composers: string, headers: string, threads: string, texts: string): Chat {
   const isShown = (element: Element) => element.getClientRects().length > 0;
   const composer = dom.find(composers);
   const thread = dom.find(threads);
@@ -119,7 +121,7 @@ function chat(dom: Dom, composers: string, headers: string, threads: string): Ch
   const bubbles = [
     () => dom.findAll('[data-testid^="message-"]:not([data-testid^="message-text-"])'),
     () => dom.findAll('[data-testid="messageEntry"]'),
-    () => dom.findAll('[data-testid="tweetText"]').map((text) => dom.enclosing('[role="row"]', text) ?? text),
+    () => dom.findAll(texts).map((text) => dom.enclosing('[role="row"]', text) ?? text),
   ];
   const found = composer
     ? bubbles.reduce<HTMLElement[]>((some, find) => (some.length > 0 ? some : find()), [])

@@ -7,7 +7,7 @@ import { type Ms, normHandle, WEEK } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { postUrl, STATUS_PATH } from './addresses.ts';
-import { postElement, readCards } from './cards.ts';
+import { postElement, postText, readCards } from './cards.ts';
 
 const MAX_POSTS = 12;
 const COLUMN = '[data-testid="primaryColumn"]';
@@ -28,7 +28,7 @@ export interface RecentPost {
 
 /** The person's own latest posts on the open profile. */
 export async function readRecentProfilePosts(page: Page, handle: string): Promise<RecentPost[]> {
-  const cards = await readPage(page, readCards, `${COLUMN} ${postElement}`, STATUS_PATH);
+  const cards = await readPage(page, readCards, `${COLUMN} ${postElement}`, postText, STATUS_PATH);
   const posts = new Map<string, RecentPost>();
   for (const { path, datetime: createdAt, text, answered, reason } of cards) {
     const [, author = '', id = ''] = /^\/(\w+)\/status\/(\d+)/.exec(path ?? '') ?? [];

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { profileUrl } from './addresses.ts';
-import { postElement } from './cards.ts';
+import { postElement, postText } from './cards.ts';
 import { navigate } from './navigation.ts';
 import { readNotice } from './site-words.ts';
 
@@ -36,7 +36,7 @@ export async function readProfile(
   await navigate(page, profileUrl(handle));
   await pause(3000 + Math.random() * 3000);
   // The person may appear late.
-  const read = () => readPage(page, facts, postElement);
+  const read = () => readPage(page, facts, postElement, postText);
   let profile = await waitFor(read, { ms: 8000, everyMs: 500 });
   // The buttons of the profile appear after the person, and most profiles have none for messages.
   if (profile && !profile.dmOpen) {
@@ -50,7 +50,7 @@ export async function readProfile(
   return { profile, slowDown: slowDown && !gone };
 }
 
-function facts(dom: Dom, post: string): XProfile | undefined {
+function facts(dom: Dom, post: string, postText: string): XProfile | undefined {
   const find = (name: string) => dom.find(`[data-testid="${name}"]`);
   const person = find('UserName');
   if (!person) return undefined;
@@ -73,7 +73,7 @@ function facts(dom: Dom, post: string): XProfile | undefined {
     recentTweets: dom
       .findAll(post)
       .slice(0, 5)
-      .map((article) => dom.linesOf(dom.find('[data-testid="tweetText"]', article)).slice(0, 200))
+      .map((article) => dom.linesOf(dom.find(postText, article)).slice(0, 200))
       .filter(Boolean),
   };
 }

@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core';
 import { type Notices, type PageRead, type PostRow, pageRead } from '../own-posts/rows.ts';
 import { readPage } from '../page-functions.ts';
 import { STATUS_PATH, siteUrl } from './addresses.ts';
-import { postElement, type RawCard, readCards } from './cards.ts';
+import { postElement, postText, type RawCard, readCards } from './cards.ts';
 import { isRefused, WRITTEN_BY_PEOPLE } from './site-words.ts';
 
 const NOTICES: Notices = {
@@ -17,7 +17,7 @@ const NOTICES: Notices = {
 const NOTHING_LOADED: Notices = { ...NOTICES, rateLimited: /rate limit exceeded|something went wrong/i };
 
 export async function readXRows(page: Page): Promise<PageRead> {
-  const cards = await readPage(page, readCards, postElement, STATUS_PATH);
+  const cards = await readPage(page, readCards, postElement, postText, STATUS_PATH);
   const siteText = await readPage(page, (dom, except) => dom.allText(undefined, except), WRITTEN_BY_PEOPLE);
   const read = pageRead(cards.map(rowOf), siteText, cards.length > 0 ? NOTICES : NOTHING_LOADED);
   return { ...read, rateLimited: read.rateLimited || (await isRefused(page)) };

@@ -4,11 +4,10 @@
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
 import { followRequests } from '../requests.ts';
-import { postElement } from './cards.ts';
+import { postElement, postText } from './cards.ts';
 
 /** Names and texts that people wrote, also in quoted posts and previews of links. */
 export const WRITTEN_BY_PEOPLE = [
-  'tweetText',
   'User-Name',
   'card.wrapper',
   'UserCell',
@@ -19,7 +18,7 @@ export const WRITTEN_BY_PEOPLE = [
   'UserProfessionalCategory',
 ]
   .map((name) => `[data-testid="${name}"]`)
-  .concat('[contenteditable]', '[role="heading"]', 'h1', 'h2')
+  .concat(postText, '[contenteditable]', '[role="heading"]', 'h1', 'h2')
   .join(', ');
 
 export interface Notice {
