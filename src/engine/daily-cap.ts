@@ -18,7 +18,7 @@ import type { Store } from '../store/store.ts';
 import { recurringRule, runsOf, runsOfDay } from './automations/automations.ts';
 import type { DailyCap } from './contract/agent-services.ts';
 import { type AgentModules, moduleFor } from './contract/module.ts';
-import { shareOfRun } from './day-share.ts';
+import { isAsleep, shareOfRun } from './day-share.ts';
 
 /** The limit that applies to a text of this type. */
 export function dailyLimitOf(platform: string, type: DraftType): DailyLimit | undefined {
@@ -62,17 +62,21 @@ export function dailyCapFor(
     const all = Math.max(0, limit - count);
     const planned = leaves ? agents.reduce((sum, { id }) => sum + plannedToday(id, type), 0) : 0;
     const beside = Math.max(0, all - planned);
-    const left = leaves === 'later' ? shareOfRun({ limit, sent: count, planned, ...runs() }, now) : beside;
-    const keptFor = all === 0 || left > 0 ? undefined : beside === 0 ? 'planned' : 'later';
+    const plan = leaves === 'later' ? { limit, sent: count, planned, ...runs() } : undefined;
+    const left = plan ? shareOfRun(plan, now) : beside;
+    const later = plan && isAsleep(plan, now) ? 'morning' : 'later';
+    const keptFor = all === 0 || left > 0 ? undefined : beside === 0 ? 'planned' : later;
     return { count, limit, label, left, reached: left === 0, ...(keptFor && { keptFor }) };
   };
   const runs = () => {
     const planned = runsOf(store, agent.id);
     // The user has chosen the hours of a schedule, and those of single runs.
-    const isChosen = recurringRule(agent) || planned.some(({ runAt }) => runAt <= now && now - runAt < HOUR);
+    const isChosen =
+      recurringRule(agent) !== undefined || planned.some(({ runAt }) => runAt <= now && now - runAt < HOUR);
     return {
       runs: runsOfDay(agent, now, planned),
       perRun: textsPerRun(agent),
+      isChosen,
       // Strangers would notice that whoever answers them never sleeps.
       sleepsAtNight: type !== 'post' && !isChosen,
     };

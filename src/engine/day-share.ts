@@ -17,18 +17,27 @@ export interface DayPlan {
   perRun: number;
   /** All times at which the agent runs today, including past ones. Not sorted. */
   runs: readonly Ms[];
+  /** The user has chosen the hours of these runs, so those at night count like all others. */
+  isChosen: boolean;
   /** Nothing is written between midnight and the morning if the agent also runs later. */
   sleepsAtNight: boolean;
 }
 
+/** Whether this is one of the runs at night that leave everything to the day. */
+export const isAsleep = (
+  { runs, sleepsAtNight }: Pick<DayPlan, 'runs' | 'sleepsAtNight'>,
+  now: Ms,
+): boolean => sleepsAtNight && new Date(now).getHours() < READING_FROM && runs.some(isReadingTime);
+
 /** How many texts the run at `now` may publish. */
-export function shareOfRun({ limit, sent, planned, perRun, runs, sleepsAtNight }: DayPlan, now: Ms): number {
+export function shareOfRun(plan: DayPlan, now: Ms): number {
+  const { limit, sent, planned, perRun, runs, isChosen } = plan;
   const left = Math.max(0, limit - sent - planned);
   const hasBegun = (at: Ms) => at <= now;
   const later = runs.filter((at) => !hasBegun(at)).length;
   if (later === 0) return left;
-  const read = runs.filter(isReadingTime);
-  if (sleepsAtNight && read.length > 0 && new Date(now).getHours() < READING_FROM) return 0;
+  if (isAsleep(plan, now)) return 0;
+  const read = isChosen ? runs : runs.filter(isReadingTime);
   const counted = read.length > 0 ? read : runs;
   const due = Math.ceil(((limit - planned) * counted.filter(hasBegun).length) / counted.length) - sent;
   // More than the later runs could publish, even if one of them finds nothing. An agent that writes few posts in

@@ -19,15 +19,19 @@ interface Plan {
   from?: number;
   /** Default: true. */
   sleepsAtNight?: boolean;
+  isChosen?: boolean;
 }
 
 /** How many texts are published in each run, if there is always something to say. */
 function textsOf(runs: number[], plan: Plan): string {
-  const { limit, perRun, planned = 0, from = 0, sleepsAtNight = true } = plan;
+  const { limit, perRun, planned = 0, from = 0, isChosen = false, sleepsAtNight = !isChosen } = plan;
   let sent = 0;
   const texts = runs.map((now) => {
     if (now < MIDNIGHT + from * HOUR) return '-';
-    const room = Math.min(perRun, shareOfRun({ limit, perRun, planned, sent, runs, sleepsAtNight }, now));
+    const room = Math.min(
+      perRun,
+      shareOfRun({ limit, perRun, planned, sent, runs, isChosen, sleepsAtNight }, now),
+    );
     sent += room;
     return room;
   });
@@ -73,6 +77,12 @@ test.each<[string, number[], Plan, string]>([
     every(2).slice(0, 3),
     { limit: 3, perRun: 3 },
     '120',
+  ],
+  [
+    'hours at night that the user has chosen count like those of the day',
+    [0, 2, 4, 18, 20, 22].map((hour) => MIDNIGHT + hour * HOUR),
+    { limit: 12, perRun: 3, isChosen: true },
+    '222330',
   ],
   [
     'an agent that runs once a day uses its limit at once',
@@ -127,5 +137,6 @@ test.each<[string, Partial<Agent>, ScheduledRun[], number]>([
     plannedToday: () => 0,
   };
   const type = one.platform === 'threads-post' ? 'post' : 'reply';
-  expect(dailyCapFor(services, one, { type }, { leaves: 'later' })?.left).toBe(left);
+  const cap = dailyCapFor(services, one, { type }, { leaves: 'later' });
+  expect(cap).toMatchObject({ left, ...(left === 0 && { keptFor: 'morning' }) });
 });

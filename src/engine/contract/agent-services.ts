@@ -86,9 +86,9 @@ export interface DailyCap {
   reached: boolean;
   /**
    * If set, the limit is not reached yet, but the rest is reserved: for texts that the user planned for
-   * today, or for later runs.
+   * today, for later runs, or at night for those of the day.
    */
-  keptFor?: 'planned' | 'later';
+  keptFor?: 'planned' | 'later' | 'morning';
   /** The limit is for all agents of the account together. */
   isOfAccount?: boolean;
 }

@@ -120,11 +120,14 @@ const never = (sentence: string) => new SendError(sentence, 'withheld');
 export function limitReached({ count, limit, label, isOfAccount, keptFor }: DailyCap): string {
   const today = `${count}/${limit} ${label}${isOfAccount ? ', across every agent on this account' : ''}`;
   if (!keptFor) return `Daily limit reached (${today}).`;
+  if (keptFor === 'morning') return ASLEEP;
   const rest =
     keptFor === 'planned' ? 'kept for what you planned' : 'spread over the hours in which people read';
   return `The rest of today's limit is ${rest} (${today}).`;
 }
 
+const ASLEEP =
+  'Between midnight and 8 AM this agent answers nobody. If this computer is only on then, give the agent fixed hours.';
 export const AGENT_PAUSED = 'This agent is paused. What you approved before that waits until you start it.';
 /** For a planned text whose agent was paused afterwards. */
 export const PAUSED_SINCE =
