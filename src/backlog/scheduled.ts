@@ -7,6 +7,7 @@ import {
   type AnswerOf,
   type Caller,
   type Handlers,
+  MINUTE,
   type Ms,
   type ScheduledItem,
   tryOrLog,
@@ -158,9 +159,7 @@ export function createScheduled(
       if (error) return refused(error);
       // Choosing another time for a failed text also asks for another attempt.
       const answer = change(agentId, id, cannotBe('rescheduled'), (item) =>
-        item.status === 'failed'
-          ? afresh(item, scheduledAt)
-          : { ...moved(item, scheduledAt), _askedAt: Date.now() },
+        item.status === 'failed' ? afresh(item, scheduledAt) : movedByUser(item, scheduledAt),
       );
       if (answer.ok)
         console.log('[CAL]', `Rescheduled post id=${id} to ${new Date(scheduledAt).toLocaleString()}`);
@@ -215,6 +214,17 @@ export function createScheduled(
 }
 
 const cannotBe = (what: string) => `This item is currently posting and cannot be ${what}.`;
+
+/** The user has planned the item anew, unless they have just moved it and take that back. */
+function movedByUser(item: ScheduledItem, scheduledAt: Ms): ScheduledItem {
+  const { _movedFrom: before, _askedAt = 0 } = item;
+  const isUndone = before?.scheduledAt === scheduledAt && Date.now() - _askedAt < MINUTE;
+  return {
+    ...moved(item, scheduledAt),
+    _askedAt: isUndone ? before.askedAt : Date.now(),
+    _movedFrom: { scheduledAt: item.scheduledAt, askedAt: item._askedAt },
+  };
+}
 
 /** The item as it was before publishing began. */
 export function unclaimed({

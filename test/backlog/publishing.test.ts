@@ -296,16 +296,19 @@ test('stopping the agent while it types a planned text keeps the text, clearing 
 test('a pause holds back what was planned before it, and nothing that the user plans afterwards', async () => {
   const { site, ask, tick, store, engine } = backlogOf([replier('a', { schedulerOn: true })]);
   const save = (id: string) => ask('save-scheduled-item', { agentId: 'a', item: planned(id) });
+  const waits = { note: expect.stringMatching(/^You paused this agent/) };
   await Promise.all(['1', '2', '3'].map(save));
   engine.stopAgentScheduler('a');
   at(Date.now() + MINUTE);
   expect(await save('4')).toEqual({ ok: true });
-  expect(await ask('reschedule-scheduled-item', { agentId: 'a', id: '3', scheduledAt: Date.now() })).toEqual({
-    ok: true,
-  });
+  const move = (id: string, scheduledAt: number) =>
+    ask('reschedule-scheduled-item', { agentId: 'a', id, scheduledAt });
+  expect(await move('3', Date.now())).toEqual({ ok: true });
+  const [, { scheduledAt }] = store.loadScheduledBacklog().a;
+  await move('2', scheduledAt + HOUR);
+  expect(await move('2', scheduledAt)).toEqual({ ok: true, heldBack: waits.note });
   await tick();
   expect(site.texts.toSorted()).toEqual(['Reply 3', 'Reply 4']);
-  const waits = { note: expect.stringMatching(/^You paused this agent/) };
   expect(store.loadScheduledBacklog().a).toMatchObject([waits, waits]);
 
   engine.startAgentScheduler('a');

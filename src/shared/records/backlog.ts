@@ -143,6 +143,8 @@ export interface ScheduledItem extends DraftDetails {
   _plannedFor?: Ms;
   /** When the user last chose a time for the text or approved it. Only a later pause holds the text back. */
   _askedAt?: Ms;
+  /** The time from which the user last moved the text, and what `_askedAt` was then. */
+  _movedFrom?: { scheduledAt: Ms; askedAt?: Ms };
   /** The text's time has come, and the user is still writing in it. */
   _isOpen?: true;
   /** The text failed, and the user wants to send it anyway. */
