@@ -16,16 +16,14 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
 
     /** `planned`: the times of the runs that the calendar holds. */
     afterScheduler({ schedulerOn, pausedAt, nextRunAt }: Agent, planned: Ms[]): string {
+      const runs = planned.length > 0 && `runs at the times planned in the calendar: ${someOf(planned)}`;
       if (!schedulerOn) {
         const approved = pausedAt ? WAITS_FOR_START : 'goes out at its time all the same';
-        const off =
-          planned.length > 0
-            ? `only runs at the times planned in the calendar: ${planned.map(isoDate).join(', ')}`
-            : 'does not run by itself';
+        const off = runs ? `only ${runs}. The user can cancel these there` : 'does not run by itself';
         return `The agent ${off}. What was approved ${approved}.`;
       }
       const at = nextRunAt ? `, next at ${isoDate(nextRunAt)}` : '';
-      return `The agent runs by itself${at}.`;
+      return `The agent runs by itself${at}.${runs ? ` It also ${runs}.` : ''}`;
     },
 
     /** What happens to one of the agent's planned public texts. */
@@ -84,6 +82,12 @@ const TOO_LATE =
 const MORE = 100;
 
 const isoDate = (at: Ms) => new Date(at).toISOString();
+
+/** The first of many times. */
+function someOf(times: Ms[], shown = 10): string {
+  const others = times.length - shown;
+  return times.slice(0, shown).map(isoDate).join(', ') + (others > 0 ? ` and ${others} more` : '');
+}
 
 function leaves(how: string, at: Ms): string {
   if (at <= Date.now() + MINUTE)

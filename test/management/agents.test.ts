@@ -90,7 +90,8 @@ test('agents read all settings that the set-up asks for, and programs can send t
     const unread = asked.filter(([name]) => !readsSetting(agent(kind), name)).map(([name]) => name);
     expect([kind, unread]).toEqual([kind, []]);
   }
-  const stored = { replyTone: 'dry', hashtags: ['bread'] };
+  // Some of these values were only allowed by earlier versions.
+  const stored = { replyTone: 'dry', hashtags: ['#Rye Bread'], postLimitPerDay: 500, replyLimitPerDay: 200 };
   expect(validateAgentPatch(stored, agent('twitter-post', stored))).toEqual({ ok: true, patch: {} });
 });
 
@@ -289,6 +290,9 @@ test.each(Object.keys(SKILLS))(
     expect(edited).toMatchObject({ ok: true, mappings: { [field]: edited.changed[0] } });
     expect(store.loadAgents()[0][edited.changed[0]]).toBe(3);
     const inspected = await ask('GET', `/agents/${id}/edit-context`);
+    const { agentGoal, brandMentionMode } = inspected.agent;
+    const copy = { ...PERSON, ...WANTED[platform], platform, agentGoal, brandMentionMode };
+    expect(await ask('POST', '/agents', copy)).toMatchObject({ ok: true });
     expect(inspected.editContext.revision).toBe(edited.revision);
     expect(JSON.stringify([created, edited, inspected, await ask('GET', '/agents')])).not.toContain('secret');
   },
@@ -407,7 +411,11 @@ test('if two programs read the same agent, the second one to change it has to re
 test('settings that an agent does not have are not reported as changed', async () => {
   const { ask } = await apiFor([agent('reddit-post'), agent('instagram-dm', { id: 'ig' })]);
   const patch = { approvalMode: 'auto', postFreqHrs: 168, replyTone: 'dry' };
-  expect(await ask('PATCH', '/agents/a', patch)).toMatchObject({ ok: true, changed: ['replyTone'] });
+  expect(await ask('PATCH', '/agents/a', patch)).toMatchObject({
+    ok: true,
+    changed: ['replyTone'],
+    handlerWarning: 'Not changed, since this kind of agent has it fixed: approvalMode, postFreqHrs.',
+  });
   expect(await ask('PATCH', '/agents/ig', { approvalMode: 'auto' })).toMatchObject({ ok: true, changed: [] });
   const edit = { changes: { cadenceHours: 24 }, expectedRevision: configRevision(agent('reddit-post')) };
   const answer = await ask('POST', '/agents/a/semantic/limits', edit);
@@ -420,7 +428,7 @@ test('topics and search words are stored where the agent reads them', async () =
   const { ask } = await apiFor([
     agent('twitter-dm'),
     agent('instagram-dm', { id: 'ig', instagramDiscoveryTerms: ['ovens'] }),
-    agent('twitter-post', { id: 'post' }),
+    agent('twitter-post', { id: 'post', keywords: ['ovens'] }),
   ]);
   const voice = (id: string, body: object) => ask('PUT', `/agents/${id}/voice`, body);
   expect(await voice('a', { keywords: ['bread'] })).toMatchObject({
@@ -432,6 +440,7 @@ test('topics and search words are stored where the agent reads them', async () =
   const onInstagram = await voice('ig', { keywords: terms });
   expect(onInstagram.effectiveSearchTerms).toEqual(terms.slice(0, 12));
   expect((await voice('post', { topics: terms })).topics).toHaveLength(30);
+  expect(await voice('post', { topics: ['bread'], keywords: ['ovens'] })).toMatchObject({ ok: true });
   expect(await voice('a', { topics: ['bread'] })).toMatchObject({
     status: 400,
     error: 'topics is not used by twitter-dm; use dmKeywords',

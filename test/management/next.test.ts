@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createNext } from '../../src/management/next.ts';
 import {
   type Channel,
@@ -68,4 +68,30 @@ test('switching an agent off pauses its one-time windows, and the answers name t
   expect(await request('get-automation-catalog', 'a')).toMatchObject({
     catalog: { items: [{ temporary: [{ enabled: false }] }] },
   });
+
+  // It never ran all the time, and does not begin to when it is switched on again.
+  expect((await ask('POST', '/agents/a/scheduler', { on: true })).next).toContain(
+    new Date(endsAt).toISOString(),
+  );
+  const { schedulerOn, plannedRuns } = (await ask('GET', '/agents/a')).agent;
+  expect([schedulerOn, plannedRuns.length]).toEqual([false, 8]);
+});
+
+test('switching an agent on again resumes the windows that were paused with it, and no others', async () => {
+  const { engine: service, host } = engine({ agents: [agent('a', { schedulerOn: true })] });
+  const { ask } = await serve(host, service.handlers, { engine: service });
+  const request = <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
+    (service.handlers[channel] as Handler<C>)(payload, { via: 'app' });
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const [early, late] = [2, 30].map((hours) => Date.now() + hours * HOUR);
+  for (const startsAt of [early, late]) {
+    const schedule = { startsAt, endsAt: startsAt + HOUR, frequencyMinutes: 60, enabled: startsAt === late };
+    await request('save-temporary-automation', { agentId: 'a', schedule });
+  }
+  vi.setSystemTime(Date.now() + 1000);
+  await ask('POST', '/agents/a/scheduler', { on: false });
+  const { next } = await ask('POST', '/agents/a/scheduler', { on: true });
+  const times = [late, late + HOUR].map((at) => new Date(at).toISOString()).join(', ');
+  expect(next).toMatch(`It also runs at the times planned in the calendar: ${times}.`);
 });

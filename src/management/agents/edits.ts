@@ -1,6 +1,7 @@
 // Changes to an agent. A program must send the revision of the agent that it has read, so that it cannot
 // overwrite later changes.
 
+import { isDeepStrictEqual } from 'node:util';
 import { patchedNames } from '../../builder/builder.ts';
 import {
   type Agent,
@@ -10,6 +11,7 @@ import {
   normalizeInstagramDiscoveryTerms,
   readsSetting,
   runMode,
+  type TemporaryWindow,
   withoutEmpty,
 } from '../../shared/shared.ts';
 import { changeAgent, configRevision, type Host } from '../../store/store.ts';
@@ -70,14 +72,38 @@ export function createEdits(
         );
   }
 
-  /** The window's "Pause" button does the same. */
-  async function pauseWindows(agentId: string): Promise<void> {
+  const windowsOf = async (agentId: string): Promise<TemporaryWindow[]> => {
     const answer = await invoke('get-automation-catalog', agentId);
-    const items = answer.ok ? answer.catalog.items : [];
-    const windows = items.flatMap(({ temporary }) => temporary).filter(({ enabled }) => enabled);
+    return answer.ok ? answer.catalog.items.flatMap(({ temporary }) => temporary) : [];
+  };
+
+  async function changeWindows(agentId: string, windows: TemporaryWindow[], action: 'pause' | 'resume') {
     for (const { id: scheduleId, revision: expectedRevision } of windows) {
-      await invoke('mutate-automation-schedule', { agentId, scheduleId, action: 'pause', expectedRevision });
+      await invoke('mutate-automation-schedule', { agentId, scheduleId, action, expectedRevision });
     }
+  }
+
+  /** Also pauses the agent's one-time windows, as the window's "Pause" button does. */
+  async function switchOff(agentId: string) {
+    const answer = await invoke('stop-scheduler', agentId);
+    if (!answer.ok) return answer;
+    const active = (await windowsOf(agentId)).filter(({ enabled }) => enabled);
+    await changeWindows(agentId, active, 'pause');
+    return answer;
+  }
+
+  /**
+   * Also resumes the one-time windows that were paused since the agent was. An agent that only ran in these does
+   * so again, and does not start to run all the time.
+   */
+  async function switchOn({ id, schedulerOn, pausedAt, automationSchedule }: Agent) {
+    const paused = (await windowsOf(id)).filter(
+      ({ enabled, nextRunAt, updatedAt }) => !enabled && nextRunAt && updatedAt >= (pausedAt ?? 0),
+    );
+    const isOneTimeOnly = paused.length > 0 && !schedulerOn && !pausedAt && !automationSchedule;
+    const answer = isOneTimeOnly ? { ok: true as const } : await invoke('start-scheduler', id);
+    if (answer.ok && !schedulerOn) await changeWindows(id, paused, 'resume');
+    return answer;
   }
 
   function editConfirmation(agentId: string, changed: string[], mappings: object = {}, more: object = {}) {
@@ -122,10 +148,17 @@ export function createEdits(
       handlerWarning = answer.warning;
       changed.push(...patchedNames(agent, patch));
     }
+    const fixed = Object.entries(patch).flatMap(([name, value]) =>
+      value && !changed.includes(name) && !isDeepStrictEqual(value, agent[name]) ? name : [],
+    );
+    const notes = [
+      handlerWarning,
+      fixed.length > 0 && `Not changed, since this kind of agent has it fixed: ${fixed.join(', ')}.`,
+    ].filter(Boolean);
     const made = Object.entries(mappings).filter(([, name]) => changed.includes(name));
     return editConfirmation(agent.id, changed, Object.fromEntries(made), {
       warning: warningFor(expectedRevision),
-      handlerWarning: handlerWarning ?? undefined,
+      handlerWarning: notes.length > 0 ? notes.join(' ') : undefined,
     });
   }
 
@@ -168,10 +201,10 @@ export function createEdits(
         return { ok: false, error: 'Provide topics and/or keywords as string arrays' };
       refuseOthers(body, 'topics', 'keywords', 'expectedRevision');
       const name = /^(twitter|instagram)-dm$/.test(agent.platform) ? 'dmKeywords' : 'keywords';
-      const unused = [
-        topics?.length && !readsSetting(agent, 'topics') && 'topics',
-        keywords?.length && !readsSetting(agent, name) && name,
-      ].find((setting) => typeof setting === 'string');
+      // Programs also send back what the agent has stored.
+      const isUnused = (setting: string, wanted: string[] = []) =>
+        wanted.length > 0 && !readsSetting(agent, setting) && !isDeepStrictEqual(wanted, agent[setting]);
+      const unused = isUnused('topics', topics) ? 'topics' : isUnused(name, keywords) ? name : undefined;
       if (unused) return { ok: false, error: whyUnused(agent, unused) };
       const terms =
         keywords && agent.platform === 'instagram-dm' ? normalizeInstagramDiscoveryTerms(keywords) : keywords;
@@ -203,9 +236,8 @@ export function createEdits(
       if (!isMissing(body.on) && typeof body.on !== 'boolean') {
         return { ok: false, error: 'on must be true or false' };
       }
-      const answer = await invoke(body.on === true ? 'start-scheduler' : 'stop-scheduler', agentId);
+      const answer = await (body.on === true ? switchOn(checked.agent) : switchOff(agentId));
       if (!answer.ok) return answer;
-      if (body.on !== true) await pauseWindows(agentId);
       const warning = warningFor(body.expectedRevision);
       const sentence = next.afterScheduler(getAgentOr404(store, agentId), plannedRuns(store, agentId));
       return editConfirmation(agentId, ['schedulerOn'], { on: 'schedulerOn' }, { warning, next: sentence });

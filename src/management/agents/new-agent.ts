@@ -89,6 +89,12 @@ const SCOPES: [fields: string, kinds: Kinds, whose: string][] = [
 /** Taken for every new agent, under this name or for another setting. */
 const OF_ANY_KIND = ['approvalMode', 'reviewDraftCap', 'discoverySources', 'dailyProspectGoal'];
 
+/** Stored with every new agent. So programs send them back with copies of agents that do not read them. */
+const PRESETS = {
+  agentGoal: 'build-authority',
+  brandMentionMode: 'relevant',
+} as const satisfies OnboardingConfig;
+
 const newAgentId = (): string => `agent-${Date.now()}-${randomBytes(3).toString('hex')}`;
 
 /** Throws a message about anything invalid. */
@@ -129,7 +135,9 @@ function validateAgentFieldScope(input: Input, platform: PlatformKey): void {
     if (misplaced) throw new Error(`${misplaced} only applies to ${whose}`);
   }
   const agent = { platform } as Agent;
-  const wanted = Object.keys(input).filter((name) => isSet(input[name]) && !OF_ANY_KIND.includes(name));
+  const wanted = Object.keys(input).filter(
+    (name) => isSet(input[name]) && !OF_ANY_KIND.includes(name) && input[name] !== (PRESETS as Input)[name],
+  );
   assertUsed('style', agent, wanted);
   assertUsed('limits', agent, wanted);
   const unused = wanted.find((name) => MCP_AGENT_FIELDS.includes(name) && !readsSetting(agent, name));
@@ -165,12 +173,17 @@ function commonConfig(
     generatedPersona: given.text(input.generatedPersona, 6_000) || personaBio,
     agentGoal: oneOf<AgentGoal>(
       input.agentGoal,
-      'build-authority',
+      PRESETS.agentGoal,
       'drive-traffic',
       'share-updates',
       'community',
     ),
-    brandMentionMode: oneOf<BrandMentionMode>(input.brandMentionMode, 'relevant', 'off', 'aggressive'),
+    brandMentionMode: oneOf<BrandMentionMode>(
+      input.brandMentionMode,
+      PRESETS.brandMentionMode,
+      'off',
+      'aggressive',
+    ),
     mentionPhrase: given.text(input.mentionPhrase, 500),
     postFreqHrs: number(input, 'cadenceHours', 'postFreqHrs', 4, { min: 0.25, max: 168, isFractional: true }),
     approvalMode: !REVIEW_ONLY_PLATFORMS.has(platform) && input.approvalMode === 'auto' ? 'auto' : 'manual',

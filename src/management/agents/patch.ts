@@ -83,26 +83,29 @@ export function validateAgentPatch(proposed: unknown, agent: Agent): Validated {
 
   const patch: AgentPatch = {};
   for (const [name, value] of Object.entries(proposed)) {
+    // Programs also send whole agents as they have read them. Earlier versions allowed other values.
+    const isStored = isDeepStrictEqual(value, agent[name]);
+    if (isStored && !readsSetting(agent, name)) continue;
     const { values, refused: wrong } = readProposed(
       describedBy(agent.platform, name),
       { [name]: value },
       { agent, isExact: true },
     );
+    if (wrong[name] && isStored) continue;
     if (wrong[name]) return refused(`${name} ${wrong[name].reason}`);
     patch[name] = values[name];
   }
   const objection = objectionTo(patch, agent);
   if (objection) return refused(objection);
-  for (const name of names.filter((name) => !readsSetting(agent, name))) {
-    if (isChange(agent, name, patch[name])) return refused(whyUnused(agent, name));
+  for (const name of Object.keys(patch).filter((name) => !readsSetting(agent, name))) {
+    if (isMeant(patch[name])) return refused(whyUnused(agent, name));
     delete patch[name];
   }
   return { ok: true, patch };
 }
 
-/** Programs also send fields that they do not mean, and whole agents as they have read them. */
-const isChange = (agent: Agent, name: string, value: unknown): boolean =>
-  Boolean(Array.isArray(value) ? value.length : value) && !isDeepStrictEqual(value, agent[name]);
+/** Programs fill fields that they do not mean with nothing. */
+const isMeant = (value: unknown): boolean => Boolean(Array.isArray(value) ? value.length : value);
 
 /** Tells a program which setting has no effect on this agent, and what has. */
 export function whyUnused(agent: Agent, name: string): string {
@@ -129,6 +132,7 @@ function objectionTo(patch: AgentPatch, agent: Agent): string | undefined {
   if (
     agent.platform === 'reddit-post' &&
     'postFreqHrs' in patch &&
+    patch.postFreqHrs !== agent.postFreqHrs &&
     ![24, 168].includes(patch.postFreqHrs ?? 0)
   ) {
     return 'Reddit Post postFreqHrs must be 24 (daily) or 168 (weekly). Use Run now for an extra cycle.';
