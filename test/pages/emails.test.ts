@@ -362,7 +362,8 @@ describe('while e-mails are being sent', () => {
     await main.page.waitForSelector(send);
     expect(await main.has('.sending-line')).toBe(false);
     await progress({ phase: 'queued', messageId: 'b', campaignId: 'c2', remaining: 1 });
-    await main.reads('.sending-line p', 'Sent 0 of 1 after an email of another campaign');
+    await main.reads('.sending-line p', 'Sent 0 of 1 after the emails of another campaign');
+    await main.reads('.sending-line button', 'Stop all campaigns');
     expect(await main.has(send)).toBe(false);
   });
 

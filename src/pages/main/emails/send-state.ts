@@ -34,13 +34,15 @@ export const secondsLeft = region(() =>
 export const isShownHere = (id: string): boolean =>
   !book.campaignId || emailSendState.campaigns.get(id) === book.campaignId;
 
+/** Whether no other campaign has sent anything since sending began. */
+export const isAlone = (): boolean => [...emailSendState.campaigns.keys()].every(isShownHere);
+
 /** The number of e-mails of the open campaign that are sent now or later. */
 export function leftHere(): number {
-  const { current, queued, campaigns, remaining } = emailSendState;
+  const { current, queued, remaining } = emailSendState;
   const known = [...queued].filter(isShownHere).length;
   // Planned e-mails join the queue without an event: only their number is known, not their campaign.
-  const isAlone = [...campaigns.keys()].every(isShownHere);
-  return (current && isShownHere(current) ? 1 : 0) + (isAlone ? Math.max(remaining, known) : known);
+  return (current && isShownHere(current) ? 1 : 0) + (isAlone() ? Math.max(remaining, known) : known);
 }
 
 /**

@@ -7,7 +7,14 @@ import { readMailboxes } from '../mailboxes/mailboxes.ts';
 import { book, changeEmail, emailActionError, emailChanged } from './known-emails.ts';
 import { refreshSoon } from './refresh.ts';
 import { holding } from './rows.ts';
-import { isSendingHere, isShownHere, leftHere, emailSendState as now, secondsLeft } from './send-state.ts';
+import {
+  isAlone,
+  isSendingHere,
+  isShownHere,
+  leftHere,
+  emailSendState as now,
+  secondsLeft,
+} from './send-state.ts';
 
 export function startSending(): void {
   tarvo.onOutreachEmailProgress((progress) => {
@@ -103,7 +110,7 @@ export const sendingLine = region(() => {
     <i class="dot good live"></i>
     <p role="status"><b>Sent ${sent} of ${total}</b> ${next()}</p>
     <progress class="progress" aria-hidden="true" max=${total || 1} value=${sent}></progress>
-    <button class="button small" ?disabled=${isStopping} aria-busy=${isStopping} @click=${stopSending}>Stop sending</button>
+    <button class="button small" ?disabled=${isStopping} aria-busy=${isStopping} @click=${stopSending}>${isAlone() ? 'Stop sending' : 'Stop all campaigns'}</button>
   </div>`;
 });
 
@@ -114,7 +121,7 @@ function next() {
   };
   const seconds = html`<span aria-hidden="true">${secondsLeft()} s</span>`;
   const next = now.current ?? now.waiting;
-  if (next && !isShownHere(next) && !now.isStopping) return 'after an email of another campaign';
+  if (next && !isShownHere(next) && !now.isStopping) return 'after the emails of another campaign';
   if (now.current) return `sending to ${nameOf(now.current)}…`;
   // After "Stop", the current pause still has to end. E-mails that are added before that are stopped too.
   if (now.isStopping)
