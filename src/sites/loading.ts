@@ -6,7 +6,7 @@ import { MINUTE } from '../shared/shared.ts';
 import { readPage } from './page-functions.ts';
 import { followRequests } from './requests.ts';
 
-const FRESH_MS = 2 * MINUTE;
+const FRESH_MS = MINUTE;
 
 /**
  * Pages that already have a listener. They are identified by their keyboard, since a page whose loads are

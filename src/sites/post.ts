@@ -16,7 +16,7 @@ export interface Place {
   showsPicture: boolean;
   /** The text of the post, and the descriptions of its pictures. */
   text: string;
-  /** The text without controls, and without the comments below the post. */
+  /** The text without the comments below the post, and without buttons that have an icon, unlike those of polls. */
   words: string;
 }
 
@@ -55,7 +55,7 @@ const showFirst: Action<[selectors: string[], smallest: number], Place | null> =
         showsPicture: own.some(isPicture),
         text: [dom.allText(post), ...images.map(({ alt }) => alt)].join('\n'),
         words: [...post.children]
-          .map((part) => dom.allText(part, `${comment}, button, [role="button"]`))
+          .map((part) => dom.allText(part, `${comment}, :is(button, [role="button"]):has(svg, img, i)`))
           .join(' '),
       };
     }

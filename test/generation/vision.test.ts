@@ -35,6 +35,10 @@ const pages: Record<string, string> = {
     <a href="/ada">Ada</a><p>Nobody answers the phone, <a href="/otto">@otto</a>, and so</p><p>we stopped paying for it.</p>
     <div role="link">Otto<p>Who still has a phone on the desk, and why?</p></div><span>12 likes</span>
     <article>zoe: It was <canvas></canvas> the cable.</article></article>`,
+  '/ada/status/poll': `<article><p>Which one?</p><div role="button">Rye</div><div role="button">Wheat</div>
+    <span>12 votes · 5 hours left</span><button><svg width="20" height="20"></svg>Like</button></article>`,
+  '/ada/status/drawn-late': `<article><p>Which one?</p></article><script>setTimeout(() =>
+    document.querySelector('article').append(document.createElement('canvas')), 500)</script>`,
   '/ada/status/noise': `<article style="width:1568px"><canvas width=1568 height=1400></canvas></article><script>
     const c = document.querySelector('canvas').getContext('2d'), p = c.createImageData(1568, 1400);
     for (let i = 0; i < p.data.length; i++) p.data[i] = i % 4 === 3 ? 255 : Math.random() * 255;
@@ -108,8 +112,17 @@ test('a post without a picture is told in words: its whole text, whom it quotes,
   const wholeText =
     'Nobody answers the phone, @otto , and so we stopped paying for it. Otto Who still has a phone on the desk, and why? 12 likes';
   expect(await see('Nobody answers the phone, @otto… [… cut here]')).toEqual({ image: undefined, wholeText });
+  expect(await seePost(page, { url: post('poll'), selector: 'article', text: 'Which one?' }, sees)).toEqual({
+    image: undefined,
+    wholeText: 'Which one? Rye Wheat 12 votes · 5 hours left',
+  });
   // The page words it in another way, so only a picture certainly shows all of it.
   expect(await see('No one answers the phone')).toEqual({ image: expect.any(String), wholeText: undefined });
+});
+
+test('a picture that the site draws after the text is seen, too', async () => {
+  const image = await capturePostImage(page, { url: post('drawn-late'), selector: 'article' }, sees);
+  expect(image?.bytes).toBeGreaterThan(0);
 });
 
 test('a very long post is cut, and the picture stays sharp', async () => {

@@ -21,6 +21,8 @@ export interface PostImage {
 const LOAD_MS = 20_000;
 const FIND_MS = 12_000;
 const IMAGES_MS = 3_000;
+/** Sites draw the text of a post first, and its picture a moment later. */
+const LATE_MS = 1_000;
 const ANSWER_MS = 5_000;
 const MAX_WIDTH = 1568;
 const MAX_HEIGHT = 1400;
@@ -94,8 +96,11 @@ async function look(
 
 /** So many letters of a text tell where it begins. */
 const OPENING = 40;
-/** Below its text, each post has a few words of the site, such as its time and the number of comments. */
-const WORDS_OF_SITE = 60;
+/**
+ * Below its text, each post has a few words of the site, such as its time. More than that may be a quoted post, a
+ * poll or a link, without which the text can mean something else.
+ */
+const WORDS_OF_SITE = 30;
 const LONGEST_TEXT = 4000;
 
 /** The text from its known beginning on; undefined when the page does not show that. */
@@ -127,8 +132,11 @@ function platformOf(url: string): string {
 /** The position of the post, once it and its pictures are loaded. */
 async function findPlace(page: Page, selectors: string[], config: VisionConfig): Promise<Place | null> {
   const look = () => bounded(() => showPost(page, selectors), config);
-  const place = await until((found) => found !== null, FIND_MS, look);
-  return place && until((found) => !found || found.hasImages, IMAGES_MS, look);
+  const loaded = () => until((found) => !found || found.hasImages, IMAGES_MS, look);
+  const place = (await until((found) => found !== null, FIND_MS, look)) && (await loaded());
+  if (!place || place.showsPicture) return place;
+  await pause(LATE_MS);
+  return loaded();
 }
 
 /** The first good result, or the last one when the time is over. */
