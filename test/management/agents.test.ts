@@ -424,6 +424,14 @@ test('settings that an agent does not have are not reported as changed', async (
   expect(await ask('POST', '/agents/a/semantic/limits', again)).toMatchObject({ changed: [], mappings: {} });
 });
 
+test('programs hear that e-mail campaigns keep the tone with which they began', async () => {
+  const { ask } = await apiFor([agent('email-outreach')]);
+  const note = expect.stringContaining('new campaigns');
+  expect(await ask('PATCH', '/agents/a', { emailTone: 'warm' })).toMatchObject({ handlerWarning: note });
+  const { handlerWarning } = await ask('PATCH', '/agents/a', { maxPagesPerDay: 20 });
+  expect(handlerWarning).toBeUndefined();
+});
+
 test('topics and search words are stored where the agent reads them', async () => {
   const { ask } = await apiFor([
     agent('twitter-dm'),

@@ -13,6 +13,7 @@ import {
   runMode,
   type TemporaryWindow,
   withoutEmpty,
+  words,
 } from '../../shared/shared.ts';
 import { changeAgent, configRevision, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
@@ -33,6 +34,14 @@ import { mapSemanticChanges, type SemanticEdit } from './semantic-fields.ts';
 const UNPROTECTED =
   'Legacy edit accepted without concurrency protection. Inspect first and pass expectedRevision.';
 const MAX_WORDS = 30;
+
+/** What an e-mail campaign copies from its business when it begins. */
+const COPIED = words([
+  'personaName personaBio productDesc proofPoints offer icpDescription messageGoal emailTone dailyDraftGoal',
+  'discoverySources localSearchQueries allowRoleAddresses contactQualityRules goodEmailExample badEmailExample',
+]) satisfies (keyof Agent)[] as string[];
+const FOR_NEW_CAMPAIGNS =
+  'This counts for new campaigns. Those that exist keep what they began with, and only the user can change them in Tarvo AI.';
 
 interface Change {
   /**
@@ -154,6 +163,9 @@ export function createEdits(
     const notes = [
       handlerWarning,
       fixed.length > 0 && `Not changed, since this kind of agent has it fixed: ${fixed.join(', ')}.`,
+      agent.platform === 'email-outreach' &&
+        changed.some((name) => COPIED.includes(name)) &&
+        FOR_NEW_CAMPAIGNS,
     ].filter(Boolean);
     const made = Object.entries(mappings).filter(([, name]) => changed.includes(name));
     return editConfirmation(agent.id, changed, Object.fromEntries(made), {
