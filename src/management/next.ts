@@ -15,7 +15,8 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
     },
 
     /** `planned`: the times of the runs that the calendar holds. */
-    afterScheduler({ schedulerOn, pausedAt, nextRunAt }: Agent, planned: Ms[]): string {
+    afterScheduler(agent: Agent, planned: Ms[]): string {
+      const { schedulerOn, pausedAt, nextRunAt } = agent;
       const runs = planned.length > 0 && `runs at the times planned in the calendar: ${someOf(planned)}`;
       if (!schedulerOn) {
         const approved = pausedAt ? WAITS_FOR_START : 'goes out at its time all the same';
@@ -23,7 +24,9 @@ export function createNext(store: Pick<Store, 'loadAgents'>, { engine }: Pick<Ma
         return `The agent ${off}. What was approved ${approved}.`;
       }
       const at = nextRunAt ? `, next at ${isoDate(nextRunAt)}` : '';
-      return `The agent runs by itself${at}.${runs ? ` It also ${runs}.` : ''}`;
+      // What keeps all agents still, such as the user's pause.
+      const reason = engine.blockReasonAt(agent, { type: 'post', scheduledAt: nextRunAt ?? Date.now() });
+      return [`The agent runs by itself${at}.`, runs && `It also ${runs}.`, reason].filter(Boolean).join(' ');
     },
 
     /** What happens to one of the agent's planned public texts. */

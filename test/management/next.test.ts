@@ -28,6 +28,12 @@ test.each([
   },
 );
 
+test('while the user has paused all agents, whoever switches one on hears that', async () => {
+  const { engine: service, host } = engine({ agents: [agent('a')], isPaused: () => true });
+  const { ask } = await serve(host, service.handlers, { engine: service });
+  expect((await ask('POST', '/agents/a/scheduler', { on: true })).next).toContain('runs are paused');
+});
+
 test('the time at which an approved text leaves is that of the first day with room', async () => {
   const { engine: service, host } = engine({ agents: [agent('a', { platform: 'twitter-post' })] });
   const at = new Date().setHours(24 + 9, 0, 0, 0);
