@@ -134,9 +134,9 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   }
   const { score, reasoning } = fit;
   const known = { foundName, icpScore: score };
-  // Without words from a web site and notes, little more than the name was judged, and the user has chosen this
-  // row. Many domains have mail and no site.
-  const min = words || evidence ? minFit(work) : Math.min(RULED_OUT, minFit(work));
+  // Many domains have mail and no site. Without words from a site and notes, little more than the name was judged,
+  // and the user has chosen this row and its address.
+  const min = words || evidence || !row.contact_email ? minFit(work) : Math.min(RULED_OUT, minFit(work));
   if (score < min && !row.force_draft) {
     say(work, `${label}: ${score}/100 — below threshold (${min}).`);
     // The site did not answer, so only the name was judged.
