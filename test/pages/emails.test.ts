@@ -3,7 +3,7 @@ import { activityCells } from '../../src/pages/main/emails/activity.ts';
 import { inOrder, isBlocked } from '../../src/pages/main/emails/order.ts';
 import { stepsOf } from '../../src/pages/main/emails/steps.ts';
 import { relativeDay } from '../../src/pages/main/emails/times.ts';
-import { type EmailQueueItem, type ReplyProtection, todayKey } from '../../src/shared/shared.ts';
+import { DAY, type EmailQueueItem, type ReplyProtection, todayKey } from '../../src/shared/shared.ts';
 import { initial } from './agents.ts';
 import { campaign, email, mailbox, profile, queueAnswers } from './emails.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
@@ -267,7 +267,7 @@ describe('exactly the text on the page is sent', () => {
       sendEmailAll: { ok: true, queued: 2 },
     });
     await main.click('.email-tools button::-p-text(Send 2 approved)');
-    await main.reads('.question p', /^Send 2 approved emails\? 1 of them today/);
+    await main.reads('.question p', /\? 1 of them today: the rest .* is kept for emails planned/);
     await main.click('.question button::-p-text(Send 2 emails)');
     await main.called('sendEmailAll');
     main.answers.listEmailAccounts = { ok: true, accounts: [{ ...box, unplannedToday: 0 }] };
@@ -278,12 +278,17 @@ describe('exactly the text on the page is sent', () => {
 
   test('or each gets a suitable time', async () => {
     await open([email('a', { status: 'approved' }), email('b', { status: 'approved' })], {
+      listEmailAccounts: { ok: true, accounts: [mailbox('box')] },
       scheduleAllEmails: { ok: true, scheduled: 2, lastAt: Date.now() },
     });
     await main.click('.email-tools button::-p-text(Send 2 approved)');
     await main.click('.question button::-p-text(At a good hour for each)');
     await main.reads('.toast', '2 emails planned. The last one goes out today.');
     expect(main.count('sendEmailAll')).toBe(0);
+    main.answers.scheduleAllEmails = { ok: true, scheduled: 2, lastAt: Date.now() + 30 * DAY };
+    await main.click('.email-tools button::-p-text(Send 2 approved)');
+    await main.click('.question button::-p-text(At a good hour for each)');
+    await main.reads('.toast', /sends 50 a day at most\.$/);
   });
 
   test('an improved text is an edit like any other, and can be undone', async () => {

@@ -1,7 +1,7 @@
 // Actions for all e-mails in the current view. Before anything that cannot be undone, a question shows their
 // number.
 
-import { answerTo, several } from '../../../shared/shared.ts';
+import { answerTo, several, WEEK } from '../../../shared/shared.ts';
 import { chooseDialog, confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
 import { readMailboxes } from '../mailboxes/mailboxes.ts';
 import { storeEdit } from './edits.ts';
@@ -45,10 +45,15 @@ export async function sendApproved(): Promise<void> {
   if (!book.agentId) return;
   if (approved === 0) return showSimpleToast('Approve the drafts you want to send first.');
   await readMailboxes();
-  const room = sendingMailbox()?.unplannedToday ?? approved;
+  const mailbox = sendingMailbox();
+  const room = mailbox?.unplannedToday ?? approved;
+  const why =
+    room < (mailbox?.remainingToday ?? 0)
+      ? 'the rest of its limit is kept for emails planned for today. What has to leave today, send one by one.'
+      : 'the mailbox may send no more.';
   const today =
     room < approved
-      ? ` ${room === 0 ? 'None' : room} of them today: the mailbox may send no more. ${room === 0 ? 'They' : 'The others'} wait here until you send them again.`
+      ? ` ${room === 0 ? 'None' : room} of them today: ${why} ${room === 0 ? 'They' : 'The others'} wait here until you send them again.`
       : '';
   const how =
     room > 0
@@ -67,7 +72,9 @@ export async function sendApproved(): Promise<void> {
     if (!answer.ok) return emailActionError(answer);
     const { scheduled, lastAt } = answer;
     const until = lastAt ? ` The last one goes out ${relativeDay(new Date(lastAt).toISOString())}.` : '';
-    showSimpleToast(`${several(scheduled, 'email')} planned.${until}`);
+    const isLong = mailbox && lastAt && lastAt - Date.now() > WEEK;
+    const limit = isLong ? ` ${mailbox.from_email} sends ${mailbox.daily_cap} a day at most.` : '';
+    showSimpleToast(`${several(scheduled, 'email')} planned.${until}${limit}`);
   } else await isDone(tarvo.sendEmailAll(scope()));
   await refreshEmails();
 }
