@@ -241,14 +241,18 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
 
   /**
    * Why an e-mail that could not leave in time does not leave now either; undefined when it may. A planned one
-   * does not wait for the same hour of the next day, since this computer may always be off then.
+   * does not wait for the same hour of the next day, since this computer may always be off then. But it may leave
+   * then, since users who work in the evening plan e-mails for the evening.
    */
   function hourToWaitFor(message: AddressedEmail): string | undefined {
     const since = waitsSince(message);
     if (!message.scheduled_at) return mayLeaveLate(since) ? undefined : 'It leaves in the morning.';
-    if (Date.now() - since < DELAYED) return undefined;
-    const { isNow, hours } = dayOfReader(message);
-    return isNow
+    const now = Date.now();
+    if (now - since < DELAYED) return undefined;
+    const planned = new Date(since);
+    const sinceItsHour = now - new Date(now).setHours(planned.getHours(), planned.getMinutes());
+    const { isWorking, isNow, hours } = dayOfReader(message);
+    return isNow || (isWorking && sinceItsHour >= 0 && sinceItsHour < DELAYED)
       ? undefined
       : `It could not leave at that time. It leaves as soon as this computer is on by day where they are: on working days there, ${hours}.`;
   }

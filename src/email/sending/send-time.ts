@@ -184,15 +184,22 @@ export const zoneFor = (
   settings: SendTimeOptions | null | undefined,
 ): string | null => (settings?.recipientTimezone === false ? null : inferZone(location));
 
-/** Whether it is a working day's daytime in the zone, and when that begins and ends on the user's clock. */
-export function dayIn(zone: string | null, now = Date.now()): { isNow: boolean; hours: string } {
+/**
+ * Whether it is a working day in the zone, and its daytime, and when that begins and ends on the user's clock.
+ */
+export function dayIn(
+  zone: string | null,
+  now = Date.now(),
+): { isWorking: boolean; isNow: boolean; hours: string } {
   const at = (hour: number) => {
     if (!zone) return new Date(now).setHours(hour, 0, 0, 0);
     return zonedWallTimeToUtcMs(zone, wallOf(now, zone), hour, 0);
   };
   const [begin, end] = [at(MORNING), at(EVENING)];
+  const isWorking = isWorkingDay(now, zone);
   return {
-    isNow: now >= begin && now < end && isWorkingDay(now, zone),
+    isWorking,
+    isNow: now >= begin && now < end && isWorking,
     hours: `from ${hourText(begin)} to ${hourText(end)} your time`,
   };
 }

@@ -689,6 +689,21 @@ test('a planned e-mail that missed its hour leaves as soon as it is day where it
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
+test('an e-mail that was planned for the evening and missed it leaves on the next evening of a working day', async () => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  mailbox();
+  const { id } = draft(person());
+  db.setSchedule(id, isoTime(Date.parse('2026-03-06T20:30:00')));
+  for (const time of ['2026-03-06T23:00:00', '2026-03-07T21:00:00', '2026-03-09T20:10:00']) {
+    at(time);
+    sending.jobs[0].run();
+    expect(sending.isSending(), time).toBe(false);
+  }
+  at('2026-03-09T21:00:00');
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
+
 test('a planned e-mail whose time has passed says once what it waits for', async () => {
   const { mailbox, draft, outcome, db, sending, events } = senderAt(server());
   const account = mailbox();
