@@ -77,6 +77,14 @@ export interface Cycle {
   shouldStop(): boolean;
 }
 
+/** A slow model may need minutes for each of several answers in a row. */
+const followModel =
+  ({ emit, report }: Pick<Cycle, 'emit' | 'report'>) =>
+  (failure?: unknown) => {
+    emit('alive', {});
+    recordModelCall(report, failure);
+  };
+
 export function createCycle(host: Host, services: CycleServices) {
   const { browser } = services;
 
@@ -189,7 +197,7 @@ export function createCycle(host: Host, services: CycleServices) {
   }
 
   async function draft({ agent, options, emit, report, shouldStop, browser }: Cycle): Promise<void> {
-    const onModelCall = (failure?: unknown) => recordModelCall(report, failure);
+    const onModelCall = followModel({ emit, report });
     const result = await services.runDraftCycle(agent.id, agent, { emit, shouldStop, browser, onModelCall });
     const { drafts, atCap, skipped } = result;
     report.drafts += Number(drafts) || 0;
@@ -228,7 +236,7 @@ export function createCycle(host: Host, services: CycleServices) {
       trigger: 'run',
       forbids,
       onStall,
-      onModelCall: (failure) => recordModelCall(report, failure),
+      onModelCall: followModel({ emit, report }),
     });
     const keepForReview: Work['keepForReview'] = (draft) => {
       const isKept = work.keepForReview?.(draft) ?? false;

@@ -156,12 +156,7 @@ export function createEmit(
       send('action', data);
       // Updates an open calendar.
       host.broadcastCalendarUpdate({ agentId });
-    } else if (
-      event !== 'yield' &&
-      event !== 'held-back' &&
-      event !== 'strange-page' &&
-      event !== 'resting'
-    ) {
+    } else if (event !== 'yield' && event !== 'held-back' && event !== 'strange-page' && event !== 'alive') {
       send(event, data);
     }
   }

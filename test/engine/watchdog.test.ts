@@ -97,6 +97,17 @@ test('a run is not ended while its agent pauses for seven minutes', async () => 
   expect(browser.recycleView).not.toHaveBeenCalled();
 });
 
+test('a run is not ended while its slow model gives one answer after the other', async () => {
+  const run = endless(({ config }) => config.onModelCall?.());
+  const { engine: service, browser } = engine({ runCycle: run.runCycle });
+  const done = service.enqueueAgentRun('a', { force: true });
+  await run.started;
+  await pass(7);
+  expect(browser.recycleView).not.toHaveBeenCalled();
+  run.letGo();
+  await done;
+});
+
 test('a long run counts as running until its end', async () => {
   const run = endless(({ emit }) => emit('yield', { scraped: 1, filtered: 0 }));
   const { engine: service, runs } = engine({ runCycle: run.runCycle });

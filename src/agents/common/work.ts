@@ -84,7 +84,7 @@ export interface Resting {
  */
 export async function rest({ config, emit }: Resting, ms: number): Promise<void> {
   for (let left = ms; left > 0 && !config.shouldStop?.(); left -= 5000) {
-    emit('resting', {});
+    emit('alive', {});
     await pause(Math.min(left, 5000));
   }
 }

@@ -40,8 +40,8 @@ export interface AgentEvents {
   'held-back': { reason: string; wayOut?: WayOut; lookAt?: string };
   /** The work on a site ended on a page that does not show who is logged in, but asks for no login either. */
   'strange-page': object;
-  /** The agent pauses as a person would. Tells the watchdog that the run is not hanging. */
-  resting: object;
+  /** The run is not hanging: it pauses as a person would, or its model has answered. */
+  alive: object;
   'outreach-updated':
     | { messageId: number; handle: string; status: string }
     | { agentId: string; candidatePool: unknown };
