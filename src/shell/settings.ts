@@ -14,14 +14,17 @@ export interface Desktop {
 export function settingsRequests(host: Host, desktop: Desktop): Handlers {
   const { store } = host;
 
-  function setDefaultAi(ai: DefaultAiSettings): void {
-    store.saveDefaults({ ...store.loadDefaults(), ai });
+  function changeDefaultAi(ai?: DefaultAiSettings): void {
+    const { ai: _before, ...others } = store.loadDefaults();
+    store.saveDefaults(ai ? { ...others, ai } : others);
     // Agents that write e-mails always use the default.
-    changeAgents(store, ({ platform, wayOut }) =>
+    const mended = changeAgents(store, ({ platform, wayOut }) =>
       platform === 'email-outreach' && wayOut === 'model'
         ? { wayOut: undefined, idleReason: undefined }
         : undefined,
     );
+    // Their campaigns stop asking for another model.
+    for (const { id: agentId } of mended) host.emit('outreach-email-updated', { agentId });
   }
 
   return {
@@ -48,7 +51,7 @@ export function settingsRequests(host: Host, desktop: Desktop): Handlers {
 
     'get-default-ai': () => store.loadDefaults().ai ?? null,
     'set-default-ai'(ai) {
-      setDefaultAi(ai);
+      changeDefaultAi(ai);
       return { ok: true };
     },
     'replace-ai'({ agentId, ai }) {
@@ -60,13 +63,12 @@ export function settingsRequests(host: Host, desktop: Desktop): Handlers {
       });
       const defaults = store.loadDefaults();
       const byDefault = defaults.ai && replacedAi(defaults.ai, before, ai);
-      if (byDefault) setDefaultAi({ ...defaults.ai, ...byDefault });
+      if (byDefault) changeDefaultAi({ ...defaults.ai, ...byDefault });
       host.broadcastCalendarUpdate({ agentsChanged: true });
       return { ok: true, agentIds: changed.map(({ id }) => id) };
     },
     'clear-default-ai'() {
-      const { ai: _removed, ...others } = store.loadDefaults();
-      store.saveDefaults(others);
+      changeDefaultAi();
       return { ok: true };
     },
   };

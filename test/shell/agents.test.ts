@@ -211,6 +211,22 @@ test('if no browser opens, the user gets the address', async () => {
   });
 });
 
+test.each<[string, unknown?]>([['set-default-ai', { aiProvider: 'ollama' }], ['clear-default-ai']])(
+  'campaigns stop asking for another model after "%s", also on the open page',
+  async (request, ai) => {
+    const { host, store, events } = testHost();
+    const waiting = { idleReason: 'Choose another one.', wayOut: 'model' } as const;
+    store.saveAgents([
+      { id: 'mail', platform: 'email-outreach', ...waiting },
+      { id: 'x', platform: 'twitter-post', ...waiting },
+    ]);
+    const handlers = settingsRequests(host, { openAddress: async () => true, openFolder: () => {} });
+    await ask(handlers, request as 'set-default-ai', ai as object);
+    expect(store.loadAgents().map(({ wayOut }) => wayOut)).toEqual([undefined, 'model']);
+    expect(events).toEqual([['outreach-email-updated', { agentId: 'mail' }]]);
+  },
+);
+
 test('default AI settings are replaced as a whole, and the other defaults stay', async () => {
   const { host, store } = testHost();
   store.saveDefaults({ learningMode: 'off' });
