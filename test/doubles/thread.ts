@@ -14,7 +14,10 @@ const SOURCE = `
   const loaded = import(workerData.file);
   parentPort.on('message', async (args) => parentPort.postMessage(await (await loaded)[workerData.name](...args)));`;
 
-/** The function with this name in a file of ours. When a test ends before the function does, so does the thread. */
+/**
+ * The function with this name in a file of ours, for all tests of a file. When a test ends before the function
+ * does, so does the thread.
+ */
 export function inThread<Args extends unknown[], Result>(
   file: URL,
   { name }: (...args: Args) => Result,

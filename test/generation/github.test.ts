@@ -234,10 +234,14 @@ test('commands in the configuration of a repository are not executed', async () 
   expect(existsSync(ran)).toBe(false);
 });
 
+const partsInThread = inThread(
+  new URL('../../src/generation/github/commit.ts', import.meta.url),
+  messageParts,
+);
+
 test('a commit message with a strange last line does not keep the application busy', ENDS, async () => {
-  const file = new URL('../../src/generation/github/commit.ts', import.meta.url);
   const details = `I-${'C-'.repeat(40)}`;
-  expect(await inThread(file, messageParts)(`Fix login\n\n${details}`)).toEqual({
+  expect(await partsInThread(`Fix login\n\n${details}`)).toEqual({
     message: 'Fix login',
     details,
   });
