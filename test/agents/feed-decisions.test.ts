@@ -1,10 +1,11 @@
 // Decisions of agents on X and Threads that need no page.
 
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   askForVersions,
   cooldown,
+  minutesToNextPost,
   pickPost,
   readVersions,
   wholeSentences,
@@ -19,7 +20,7 @@ import { loadState } from '../../src/agents/x/state.ts';
 import { writePosts } from '../../src/agents/x/writing-posts.ts';
 import { writeReply as writeOnX } from '../../src/agents/x/writing-replies.ts';
 import type { ChatMessage } from '../../src/generation/generation.ts';
-import { DAY, todayKey } from '../../src/shared/shared.ts';
+import { DAY, HOUR, MINUTE, todayKey } from '../../src/shared/shared.ts';
 import { writeWhole } from '../../src/store/store.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
@@ -203,4 +204,19 @@ test('a post in which the model speaks about itself is written again', async () 
   );
   expect(await writePosts(work, { topic: 'x' }, 1)).toEqual(['Ask them.']);
   expect(chat).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  [4, 25, 0],
+  [4, 40, 40],
+  [0.25, 4, 0],
+  [0.25, 6, 6],
+  // The day before, the computer was only on in the evening.
+  [24, 11 * 60, 0],
+  [24, 20 * 60, 20 * 60],
+])('with a post every %d hours, a run that is %d minutes early waits for %d', (hours, early, expected) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-01-08T09:00') });
+  onTestFinished(() => void vi.useRealTimers());
+  const lastPostAt = new Date(Date.now() - hours * HOUR + early * MINUTE).toISOString();
+  expect(minutesToNextPost(hours * HOUR, lastPostAt)).toBe(expected);
 });

@@ -1,7 +1,15 @@
 // How long agents on feeds wait between two actions, and what prevents the next one.
 
 import type { Work } from '../../engine/engine.ts';
-import { type DraftType, type FeedConfig, type Iso, MINUTE, type Ms } from '../../shared/shared.ts';
+import {
+  DAY,
+  type DraftType,
+  type FeedConfig,
+  type Iso,
+  MINUTE,
+  type Ms,
+  todayKey,
+} from '../../shared/shared.ts';
 import { SendError } from '../../sites/sites.ts';
 
 const COOLDOWN_MS = 2 * MINUTE;
@@ -30,15 +38,17 @@ export function postingPause(
   return minutes > 0 ? `Post pacing: ${minutes}min until next post` : undefined;
 }
 
-/**
- * A post leaves some minutes after its run has begun. So the next run would come too early for its post, if it
- * had to wait for the last minute.
- */
 const EARLY_MS = 5 * MINUTE;
 
+/**
+ * A post leaves some minutes after its run has begun, or later if the run had to wait for the browser. The next run
+ * comes on time, which is too early for its post by as much. So it need not wait for the last eighth, and a daily post
+ * only for the next day.
+ */
 export function minutesToNextPost(intervalMs: Ms, lastPostAt: Iso | null): number {
+  if (intervalMs === DAY && lastPostAt && todayKey(Date.parse(lastPostAt)) !== todayKey()) return 0;
   const left = leftOf(intervalMs, lastPostAt);
-  return left > EARLY_MS ? Math.round(left / MINUTE) : 0;
+  return left > Math.max(EARLY_MS, intervalMs / 8) ? Math.round(left / MINUTE) : 0;
 }
 
 /**
