@@ -76,7 +76,6 @@ export { dailyLimitOf, textsPerRun } from './daily-cap.ts';
 export { createPacedQueue, type InTurn, type PacedQueue } from './paced-queue.ts';
 export {
   ACCOUNT_RESTS,
-  AGENT_PAUSED,
   ALREADY_ANSWERED,
   type Answered,
   assertNoRest,

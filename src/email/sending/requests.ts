@@ -110,7 +110,14 @@ export function sendingRequests(host: Host, services: SendingRequestServices): H
     host.emit('outreach-email-updated', { agentId });
     host.emit('calendar-updated', {});
     host.trackEvent('email_scheduled', { agent_id: agentId });
-    return { ok: true, scheduled: planned.size, lastAt: last ? Date.parse(last.scheduled_at) : null };
+    const message = last && db.getMessage(last.id);
+    const block = message && findBlock(message);
+    return {
+      ok: true,
+      scheduled: planned.size,
+      lastAt: last ? Date.parse(last.scheduled_at) : null,
+      ...(block && !block.isPassing && { heldBack: block.reason }),
+    };
   }
 
   return {

@@ -2,7 +2,7 @@
 // stop it, automation is paused, or an earlier e-mail may have been sent. Checked again right before the
 // e-mail is sent.
 
-import { AGENT_PAUSED, PAUSED, SIGNED_OUT, TEXT_OPEN } from '../../engine/engine.ts';
+import { PAUSED, SIGNED_OUT, TEXT_OPEN } from '../../engine/engine.ts';
 import { SENDING_STOPPED } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
@@ -87,4 +87,5 @@ export function unseenAnswers(
 
 const MAY_HAVE_ARRIVED =
   'An email of another campaign may have reached this address. Check Sent mail before you resume this one.';
+const AGENT_PAUSED = 'This agent is paused. Its planned emails wait until you start it.';
 const ONE_BY_ONE = 'This agent is paused. Start it again, or send its emails one by one.';

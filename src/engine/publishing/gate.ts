@@ -128,7 +128,7 @@ export function limitReached({ count, limit, label, isOfAccount, keptFor }: Dail
 
 const ASLEEP =
   'Between midnight and 8 AM this agent answers nobody. If this computer is only on then, give the agent fixed hours.';
-export const AGENT_PAUSED = 'This agent is paused. What you approved before that waits until you start it.';
+const AGENT_PAUSED = 'This agent is paused. What you approved before that waits until you start it.';
 /** For a planned text whose agent was paused afterwards. */
 export const PAUSED_SINCE =
   'You paused this agent after planning this, so it waits until you start it. If that is more than 3 hours after its time, you are asked first.';

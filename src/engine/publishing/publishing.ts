@@ -6,7 +6,6 @@ export { blockReasonAt, type Planned } from './block-reason-at.ts';
 export { claimTarget } from './claims.ts';
 export { adoptStates } from './earlier.ts';
 export {
-  AGENT_PAUSED,
   createGate,
   type Gate,
   type GateOptions,

@@ -231,9 +231,9 @@ export const emailMessageRequests = {
   'email-send-all': answers<InCampaign, { queued: number }>().as('sendEmailAll'),
   /**
    * Plans each approved e-mail at a suitable hour for the recipient, on a day when the mailbox's limit allows
-   * it.
+   * it. `heldBack` is what would keep them from leaving as things are.
    */
-  'email-schedule-all': answers<InCampaign, { scheduled: number; lastAt: Ms | null }>().as(
+  'email-schedule-all': answers<InCampaign, { scheduled: number; lastAt: Ms | null; heldBack?: string }>().as(
     'scheduleAllEmails',
   ),
   /** What happens to e-mails of a campaign that could not leave for days: planned anew, or not sent at all. */

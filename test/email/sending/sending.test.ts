@@ -298,6 +298,7 @@ test('a paused agent sends nothing except for single e-mails that the user sends
   const error = expect.stringMatching(/^This agent is paused\./);
   expect(await ask('email-send-all', { agentId: 'a' })).toEqual({ ok: false, error });
   expect(db.getMessage(messageId)).toMatchObject({ status: 'approved', error });
+  expect(await ask('email-schedule-all', { agentId: 'a' })).toMatchObject({ scheduled: 1, heldBack: error });
   await ask('email-send-now', { agentId: 'a', messageId });
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });

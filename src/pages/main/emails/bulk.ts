@@ -2,7 +2,7 @@
 // number.
 
 import { answerTo, several, WEEK } from '../../../shared/shared.ts';
-import { chooseDialog, confirmDialog, isDone, showSimpleToast } from '../../kit/kit.ts';
+import { chooseDialog, confirmDialog, isDone, orWaits, showSimpleToast } from '../../kit/kit.ts';
 import { readMailboxes } from '../mailboxes/mailboxes.ts';
 import { storeEdit } from './edits.ts';
 import { book, emailActionError, emailsInView, queueCounts } from './known-emails.ts';
@@ -70,11 +70,11 @@ export async function sendApproved(): Promise<void> {
   if (way === 'planned') {
     const answer = await answerTo(tarvo.scheduleAllEmails(scope()));
     if (!answer.ok) return emailActionError(answer);
-    const { scheduled, lastAt } = answer;
+    const { scheduled, lastAt, heldBack } = answer;
     const until = lastAt ? ` The last one goes out ${relativeDay(new Date(lastAt).toISOString())}.` : '';
     const isLong = mailbox && lastAt && lastAt - Date.now() > WEEK;
     const limit = isLong ? ` ${mailbox.from_email} sends ${mailbox.daily_cap} a day at most.` : '';
-    showSimpleToast(`${several(scheduled, 'email')} planned.${until}${limit}`);
+    showSimpleToast(`${several(scheduled, 'email')} planned.${until}${limit}${orWaits(heldBack)}`);
   } else await isDone(tarvo.sendEmailAll(scope()));
   await refreshEmails();
 }
