@@ -236,8 +236,10 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     return message && mailboxes.resolveSendingAccount(message);
   };
 
-  const dayOfReader = ({ location, campaign_id }: AddressedEmail) =>
-    dayIn(zoneFor(location, db.getCampaign(campaign_id)?.settings));
+  const dayOfReader = ({ location, campaign_id }: AddressedEmail) => {
+    const zone = zoneFor(location, db.getCampaign(campaign_id)?.settings);
+    return { ...dayIn(zone), isKnown: zone !== null };
+  };
 
   /**
    * Why an e-mail that could not leave in time does not leave now either; undefined when it may. A planned one
@@ -251,10 +253,11 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     if (now - since < DELAYED) return undefined;
     const planned = new Date(since);
     const sinceItsHour = now - new Date(now).setHours(planned.getHours(), planned.getMinutes());
-    const { isWorking, isNow, hours } = dayOfReader(message);
+    const { isWorking, isNow, hours, isKnown } = dayOfReader(message);
+    const day = isKnown ? 'day where they are: on working days there' : 'day: on working days';
     return isNow || (isWorking && sinceItsHour >= 0 && sinceItsHour < DELAYED)
       ? undefined
-      : `It could not leave at that time. It leaves as soon as this computer is on by day where they are: on working days there, ${hours}.`;
+      : `It could not leave at that time. It leaves as soon as this computer is on by ${day}, ${hours}.`;
   }
 
   /** E-mails that could not leave for days go back to the user, who decides about them again. */
@@ -262,8 +265,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     db.getDb().transaction(() => {
       for (const message of old) {
         const what = message.scheduled_at ? 'This was planned for' : 'You sent this on';
-        const { isNow, hours } = dayOfReader(message);
-        const night = isNow ? '' : ` Where they are, it is day ${hours}.`;
+        const { isNow, hours, isKnown } = dayOfReader(message);
+        const day = isKnown ? 'Where they are, it is day' : 'Late emails leave by day,';
+        const night = isNow ? '' : ` ${day} ${hours}.`;
         db.returnToUser(message.id, tooOldText(waitsSince(message), what) + night);
       }
     });
