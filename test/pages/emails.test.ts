@@ -466,6 +466,9 @@ test('all numbers agree if there are more drafts than the page has loaded, and "
   await main.page.waitForSelector(row('n499'));
   await main.click('.email-bar [role=tab]::-p-text(Planned)');
   await main.page.waitForSelector(`${current}${row('planned')}`);
+  // Above a part of the list, nobody expects the others to be approved.
+  expect(await main.has('.email-tools button::-p-text(Approve all)')).toBe(false);
+  await main.click('.email-bar [role=tab]::-p-text(To review)');
   await main.click('.email-tools button::-p-text(Approve all \\(500\\))');
   await main.reads('.question p', /^Approve 500 drafts\?/);
   await main.click('.question button::-p-text(Approve)');

@@ -13,7 +13,7 @@ import { view } from './view.ts';
 
 /**
  * The buttons for the open campaign. The progress of sending is shown below the title. Drafts are only approved
- * together where the user sees them.
+ * together where the list holds all of them.
  */
 export const emailTools = region((showsDrafts: boolean) => {
   const { approved, pending, failed } = queueCounts();
@@ -27,7 +27,7 @@ export const emailTools = region((showsDrafts: boolean) => {
     }
     ${looksForPeople() ? workButton({ label: 'Find prospects', run: findProspects }) : nothing}
     ${
-      showsDrafts && seen > 0 && !isSending
+      showsDrafts && book.filter === 'all' && seen > 0 && !isSending
         ? html`<button class="button" @click=${approveAll}>Approve all (${seen})</button>`
         : nothing
     }
