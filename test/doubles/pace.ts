@@ -29,10 +29,13 @@ export function setTimeout<T>(ms = 0, value?: T, options?: TimerOptions): Promis
   return pause(ms * (options?.signal || ms <= LOOK_MS ? LIMITS : PACE), value, options);
 }
 
-/** Replaces the `Cron` of timed jobs. Jobs that run every minute or half-minute run every few seconds. */
+/**
+ * Replaces the `Cron` of timed jobs. Jobs that run every minute or half-minute run every few seconds, and so do those
+ * whose times are in `TARVO_SOON`.
+ */
 export class Cron extends Clock {
   constructor(at: string, ...more: [{ unref: boolean }, () => void]) {
-    const isFrequent = /^(\*|\*\/30 \*) \* \* \* \*$/.test(at);
+    const isFrequent = /^(\*|\*\/30 \*) \* \* \* \*$/.test(at) || at === process.env.TARVO_SOON;
     super(isFrequent && PACE < 0.5 ? `*/${Math.ceil(PACE * 60)} * * * * *` : at, ...more);
   }
 }
