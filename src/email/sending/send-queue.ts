@@ -267,7 +267,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
         const what = message.scheduled_at ? 'This was planned for' : 'You sent this on';
         const { isNow, hours, isKnown } = dayOfReader(message);
         const day = isKnown ? 'Where they are, it is day' : 'Late emails leave by day,';
-        const night = isNow ? '' : ` ${day} ${hours}.`;
+        const night = isNow
+          ? ''
+          : ` ${day} ${hours}. If this computer is off then, choose an hour yourself, or send it now.`;
         db.returnToUser(message.id, tooOldText(waitsSince(message), what) + night);
       }
     });
