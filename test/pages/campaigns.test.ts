@@ -350,6 +350,17 @@ test('a campaign names what only the user can end, and leads there', async () =>
   await main.reads('.modal h2', /account/i);
 });
 
+test('a refused password is told once, also where the campaign uses the only mailbox', async () => {
+  const reason = 'The password was refused.';
+  const refused = mailbox('maya', { inbox_status: 'error', inbox_error: reason });
+  await open([campaign('c1', { outlook: { kind: 'searching', need: { reason, wayOut: 'mailbox' } } })], {
+    listEmailAccounts: { ok: true, accounts: [refused] },
+  });
+  await main.click('.campaign-card .open');
+  await main.reads('.inbox-notice', /The password was refused\./);
+  expect(await main.has('.campaign-head .banner')).toBe(false);
+});
+
 test('the tab starts with its overview, and pressing a button on a card does not open the card', async () => {
   await open([campaign('c1', { failed: 1 }), campaign('c2', { source: 'csv' })]);
   await main.reads('.campaign-card .badge', 'Needs attention');

@@ -1,12 +1,7 @@
 // The workspace of one campaign, with its six views.
 
 import { html, nothing } from 'lit-html';
-import {
-  type CampaignOverview,
-  type ListedEmailAccount,
-  RESEARCH_SCHEDULE,
-  several,
-} from '../../../shared/shared.ts';
+import { type CampaignOverview, RESEARCH_SCHEDULE, several } from '../../../shared/shared.ts';
 import { emptyState, icon, region, tabs, timeLabel, workButton } from '../../kit/kit.ts';
 import { openAiSettings } from '../ai-settings/ai-settings.ts';
 import {
@@ -16,6 +11,7 @@ import {
   inboxNotice,
   selectedEmailCampaign,
   sendingLine,
+  sendingMailbox,
 } from '../emails/emails.ts';
 import { mailboxName, mailboxWith, openMailboxes } from '../mailboxes/mailboxes.ts';
 import { campaignMenu, missedText, settleMissed } from './actions.ts';
@@ -71,14 +67,14 @@ export const campaignHead = region(() => {
       </span>
     </div>
     <p class="outlook">${outlookText(campaign)} ${trouble === need?.reason ? nothing : trouble}</p>
-    ${needBanner(campaign, account)}
+    ${needBanner(campaign)}
   </header>`;
 });
 
-function needBanner({ outlook }: CampaignOverview, mailbox?: ListedEmailAccount) {
+function needBanner({ outlook }: CampaignOverview) {
   const { reason, wayOut } = outlook?.need ?? {};
   // Trouble with the inbox has a notice of its own.
-  if (!reason || reason === mailbox?.inbox_error) return nothing;
+  if (!reason || reason === sendingMailbox()?.inbox_error) return nothing;
   const [label, open] =
     wayOut === 'mailbox' ? ['Sending accounts', openMailboxes] : ['Change model or key', openAiSettings];
   return html`<div class="banner bad">

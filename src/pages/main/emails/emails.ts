@@ -34,6 +34,7 @@ export {
   takeWantedCampaign,
 } from './refresh.ts';
 export { sendingLine } from './sending.ts';
+export { sendingMailbox } from './sending-mailbox.ts';
 export { momentText, relativeDay } from './times.ts';
 export { emailTools, inboxNotice } from './tools.ts';
 export { emailSource } from './waiting.ts';
