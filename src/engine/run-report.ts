@@ -126,6 +126,8 @@ export function follow(platform: PlatformKey, pass: EmitAgentEvent) {
     emit,
     onModelCall: (failure?: unknown) => recordModelCall(report, failure),
     isLoggedOut: () => report.loggedOut,
+    /** Whether only another model or key helps. */
+    needsModel: () => needOf(report)?.wayOut === 'model',
     /** Undefined if the agent has searched, and nothing fits. */
     obstacle: (): string | undefined =>
       report.loggedOut

@@ -52,12 +52,15 @@ export function putToWork<Config, State extends AgentState, Question extends str
   const drafts: NewDraft[] = [];
   const user = { stops: () => false, reviews: () => false };
   const module = create({
-    async chat(messages: ChatMessage[]) {
+    async chat(messages: ChatMessage[], config) {
       const prompt = messages.map(({ content }) => content).join('\n\n');
       const question = questionOf(prompt);
       asked.push({ question, prompt });
       const answer = answers[question];
-      if (answer instanceof Error) throw answer;
+      if (answer instanceof Error) {
+        config.onModelCall?.(answer);
+        throw answer;
+      }
       return marked(prompt, await (typeof answer === 'function' ? answer(prompt) : answer));
     },
   });

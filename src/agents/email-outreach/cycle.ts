@@ -81,7 +81,9 @@ export async function runCycle(given: EmailWork): Promise<Search> {
     obstacle = followed.obstacle() ?? friendlyRunError(messageOf(error));
     throw error;
   } finally {
-    if (obstacle && !outcome.isFull && found() === before) recordSearch(work, campaign.id, obstacle);
+    // What the model needs is told beside each campaign, until the user has changed it.
+    if (obstacle && !followed.needsModel() && !outcome.isFull && found() === before)
+      recordSearch(work, campaign.id, obstacle);
     emit('status', 'idle');
     say(work, outcome.isComplete ? 'Cycle complete.' : 'Cycle ended early.');
   }

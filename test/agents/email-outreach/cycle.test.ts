@@ -244,6 +244,10 @@ it('a search without a result says why, in a trial and on the campaign until the
   agent.answers.score = new Error('No API key is set on this agent.');
   expect(await find()).toMatchObject({ ok: false, error: expect.stringContaining('No API key is set') });
   expect(told()).toContain('No API key is set');
+  // The profile asks for another model, and stops when it gets one.
+  agent.answers.score = Object.assign(new Error('404'), { advice: 'Choose another model.' });
+  expect(await find()).toMatchObject({ ok: false, error: 'Choose another model.' });
+  expect(told()).toBeNull();
   agent.answers.score = '{"score": 10, "reasoning": "They bake."}';
   expect(await find()).toMatchObject({ ok: false, error: expect.stringMatching(/^No good-fit prospect/) });
   expect(told()).toMatch(/^No good-fit prospect/);

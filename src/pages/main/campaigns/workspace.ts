@@ -39,7 +39,6 @@ export const campaignHead = region(() => {
   const from = account && `from ${account.from_email || mailboxName(account)}`;
   const about = [sourceLabel(campaign), from].filter(Boolean).join(' · ');
   const work = listWork();
-  const { trouble, need } = campaign.outlook ?? {};
   return html`<header class="campaign-head">
     <button class="back" @click=${showEmailCampaignHome}>${icon('left')}Campaigns</button>
     <div>
@@ -66,7 +65,7 @@ export const campaignHead = region(() => {
         )}
       </span>
     </div>
-    <p class="outlook">${outlookText(campaign)} ${trouble === need?.reason ? nothing : trouble}</p>
+    <p class="outlook">${outlookText(campaign)} ${campaign.outlook?.trouble}</p>
     ${needBanner(campaign)}
   </header>`;
 });
