@@ -82,8 +82,8 @@ export async function runCycle(given: EmailWork): Promise<Search> {
     throw error;
   } finally {
     // What the model needs is told beside each campaign, until the user has changed it.
-    if (obstacle && !followed.needsModel() && !outcome.isFull && found() === before)
-      recordSearch(work, campaign.id, obstacle);
+    if (obstacle && !outcome.isFull && found() === before)
+      recordSearch(work, campaign.id, followed.needsModel() ? null : obstacle);
     emit('status', 'idle');
     say(work, outcome.isComplete ? 'Cycle complete.' : 'Cycle ended early.');
   }

@@ -1,6 +1,6 @@
 // Keeps the workspace up to date, by events and after the user's actions, without polling.
 
-import { answerTo, type Ms } from '../../../shared/shared.ts';
+import { answerTo, type Ms, type WayOut } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
 import { onMailboxStored } from '../mailboxes/mailboxes.ts';
 import { onAgentsChange, state } from '../state.ts';
@@ -106,11 +106,13 @@ export function startRefreshing(): void {
   });
   tarvo.onMcpMutated(refreshSoon);
   let pausedAt: Ms | null | undefined;
+  let wayOut: WayOut | undefined;
   onAgentsChange(() => {
     const profile = state.agentsMap.get(book.agentId ?? '');
-    if (profile?.pausedAt === pausedAt) return;
-    // The campaigns are paused and resumed together with their profile.
+    if (profile?.pausedAt === pausedAt && profile?.wayOut === wayOut) return;
+    // The campaigns are paused and resumed together with their profile, and need another model together.
     pausedAt = profile?.pausedAt;
+    wayOut = profile?.wayOut;
     refreshSoon();
   });
   onMailboxStored(refreshSoon);
