@@ -65,8 +65,8 @@ async function prepare(...others: Partial<Agent>[]) {
       sites,
       llm,
       cookies: [reddit.session('ada')],
-      // A start on a busy machine takes longer than the job that goes on with threads waits for it.
-      env: { TARVO_PACE: '0.02', TARVO_SOON: '*/20 * * * *' },
+      // A start on a busy machine takes longer than the first of the jobs that go on with threads and posts wait for it.
+      env: { TARVO_PACE: '0.02', TARVO_SOON: '*/5 * * * *,*/20 * * * *,17 */2 * * *' },
     });
     const drafts = async (): Promise<OutreachMessage[]> =>
       (await app.ask('getOutreachQueue', { agentId: 'finder' })).messages;

@@ -12,6 +12,7 @@ import { Cron as Clock } from 'croner';
 export { setImmediate } from 'node:timers/promises';
 
 const PACE = Number(process.env.TARVO_PACE || 0.05);
+const SOON = (process.env.TARVO_SOON ?? '').split(',');
 
 /**
  * A timer that can be aborted is not a pause but a time limit, which a slow computer must be able to meet.
@@ -31,11 +32,11 @@ export function setTimeout<T>(ms = 0, value?: T, options?: TimerOptions): Promis
 
 /**
  * Replaces the `Cron` of timed jobs. Jobs that run every minute or half-minute run every few seconds, and so do those
- * whose times are in `TARVO_SOON`.
+ * whose times are in `TARVO_SOON`, separated by commas.
  */
 export class Cron extends Clock {
   constructor(at: string, ...more: [{ unref: boolean }, () => void]) {
-    const isFrequent = /^(\*|\*\/30 \*) \* \* \* \*$/.test(at) || at === process.env.TARVO_SOON;
+    const isFrequent = /^(\*|\*\/30 \*) \* \* \* \*$/.test(at) || SOON.includes(at);
     super(isFrequent && PACE < 0.5 ? `*/${Math.ceil(PACE * 60)} * * * * *` : at, ...more);
   }
 }
