@@ -97,6 +97,7 @@ export async function launch({
       TARVO_DEBUG_PORT: String(await freePort()),
       TARVO_LOG_STDOUT: '1',
       TARVO_TEST_NETWORK: '1',
+      TARVO_TEST_PICTURES: '0',
       BROWSER: writeProgram(userDataDir, 'browser', `echo "$1" >> "${browserLog}"`),
       ...env,
     },

@@ -68,6 +68,8 @@ export async function serveSites(sites: Record<string, Site>): Promise<Sites> {
     browserArgs: [
       `--host-resolver-rules="${[...rules, 'MAP * ~NOTFOUND', 'EXCLUDE 127.0.0.1', 'EXCLUDE localhost'].join(', ')}"`,
       `--ignore-certificate-errors-spki-list=${fingerprint}`,
+      // The application's own, and processes that the browser keeps ready and that cost a fifth of the time.
+      '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess',
     ].join(' '),
     port,
     names: Object.keys(sites),

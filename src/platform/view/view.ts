@@ -18,6 +18,8 @@ import type { SurfaceMessage } from './surface-parts.ts';
 
 export type { MeasuredArea } from './placement.ts';
 
+/** Tests of the whole application do not look at the pictures, which take a quarter of its processor time. */
+const isUnseen = process.env.TARVO_TEST_PICTURES === '0';
 const WORLD = 'tarvoView';
 const CURSOR_MS = 100;
 const HISTORY_MS = 250;
@@ -215,9 +217,10 @@ export async function createViewScreen(
     await unlessGone(ownWindow?.close());
   }
 
-  const isDrawn = (one: Shown) => shown === one && visible && !away && !one.crashed;
+  const isDrawn = (one: Shown) => shown === one && visible && !away && !one.crashed && !isUnseen;
 
   function startPictures({ cast, size: { width, height } }: Shown): void {
+    if (isUnseen) return;
     const options = { format: 'jpeg', quality: 80, sendLastFrame: true } as const;
     unlessGone(cast.send('Page.startScreencast', { ...options, maxWidth: width, maxHeight: height }));
   }
