@@ -565,15 +565,22 @@ test('without a model, processing a list ends at once, and says why', async () =
   );
 });
 
-test('a list waits while there is no network, and then finds the addresses that the sites show', async () => {
+test.each<[string, () => Promise<string>]>([
+  ['no site answers', () => Promise.reject(new Error("The certificate is another host's"))],
+  [
+    'one login page stands in place of every site',
+    async () => '<title>Guests</title><p>Enter your room.</p>',
+  ],
+])('while %s, a list waits, and then it finds the addresses that the sites show', async (_what, answer) => {
   const rows = ['acme.example', 'twins.example'].map((domain) => ({ company: domain, domain }));
-  const { ask, scope, rest, progress, outcomes, services, emails } = workspace(rows, { listType: 'company' });
+  const { ask, scope, rest, progress, outcomes, services, emails, prompts } = workspace(rows, {
+    listType: 'company',
+  });
   const { httpsGetText = () => Promise.reject() } = services;
   let questions = 0;
   const isAway = () => questions < 3;
   Object.assign(services, {
-    httpsGetText: (url: string) =>
-      isAway() ? Promise.reject(new Error("The certificate is another host's")) : httpsGetText(url),
+    httpsGetText: (url: string) => (isAway() ? answer() : httpsGetText(url)),
     hasNetwork: async () => ++questions > 3,
   });
   await ask('email-list-process', scope);
@@ -587,6 +594,7 @@ test('a list waits while there is no network, and then finds the addresses that 
   expect(outcomes()).toEqual(['drafted', 'drafted']);
   const found = emails.listRowsPage(scope.campaignId).rows.map(({ foundEmail }) => foundEmail);
   expect(found).toEqual(['mila@acme.example', 'anna@twins.example']);
+  expect(prompts('score').join()).not.toContain('Enter your room.');
 });
 
 test('no address is guessed because the network came back only after the site was asked', async () => {

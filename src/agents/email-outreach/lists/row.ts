@@ -98,8 +98,9 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
       context = newContext();
       contacts = await findContacts(domain, context, { again: true });
     }
-    words = await ownWords(domain, context);
+    // Somebody else may answer in place of the site, and its words are remembered for days.
     if (contacts.isOffline) throw new NoNetwork();
+    words = await ownWords(domain, context);
     contacts = withAddressesIn(words, contacts);
   }
   const isSiteSilent = !isCertain;
