@@ -298,7 +298,8 @@ export function createCycle(host: Host, services: CycleServices) {
   /** What looks like a broken site, an empty one or a login page was none of these. */
   function blameNetwork({ agent, options, emit, report }: Cycle): void {
     services.offline.set(agent.id, options.triggerType);
-    if (report.loggedOut) emit('status', 'running');
+    // A login that was missing before is still missing.
+    if (report.loggedOut && agent.loggedIn !== false) emit('status', 'running');
     Object.assign(report, { loggedOut: false, failure: undefined, found: null });
     Object.assign(report, {
       wayOut: undefined,
@@ -306,7 +307,9 @@ export function createCycle(host: Host, services: CycleServices) {
       isStrangePage: undefined,
       modelFailure: undefined,
     });
-    report.blockReason = 'There is no internet connection. The agent goes on when it is back.';
+    const isOver = options.force && !agent.schedulerOn;
+    const next = isOver ? 'Run the agent again' : 'The agent goes on';
+    report.blockReason = `There is no internet connection. ${next} when it is back.`;
     emit('log', { level: 'warn', msg: report.blockReason });
     emit('status', 'idle');
   }

@@ -110,11 +110,19 @@ test.each<[string, (work: PageWork) => unknown]>([
   vi.mocked(host.hasNetwork).mockResolvedValue(false);
   for (let run = 0; run < 7; run++) await service.enqueueAgentRun('a', { force: true });
   expect(service.lastRun('a')?.words?.note).toBe(
-    'There is no internet connection. The agent goes on when it is back.',
+    'There is no internet connection. Run the agent again when it is back.',
   );
   expect(findAgent(store, 'a')).not.toHaveProperty('healthReason');
   expect(findAgent(store, 'a')?.breakReason).toBeUndefined();
   expect(findAgent(store, 'a')?.wayOut).toBeUndefined();
+});
+
+test.each([true, false])('without a network, an agent stays as it was: logged in, %s', async (loggedIn) => {
+  const runCycle = ({ emit }: PageWork) => emit('status', 'needs-login');
+  const { engine: service, host, browser } = engine({ agents: [agent('a', { loggedIn })], runCycle });
+  vi.mocked(host.hasNetwork).mockResolvedValue(false);
+  await service.enqueueAgentRun('a', { force: true });
+  expect(browser.persistPlatformLoginStatus.mock.lastCall?.slice(0, 2)).toEqual(['threads', loggedIn]);
 });
 
 test('a run that met no network is made up for once it is back, but not for agents with fixed hours', async () => {
@@ -128,6 +136,7 @@ test('a run that met no network is made up for once it is back, but not for agen
   for (const id of ['a', 'b']) service.startAgentScheduler(id);
   for (const id of ['a', 'b']) await service.enqueueAgentRun(id);
   await service.enqueueAgentRun('c', { triggerType: 'calendar_schedule' });
+  expect(service.lastRun('a')?.words?.note).toMatch('The agent goes on when it is back.');
   await goOn?.();
   expect(ran()).toBe('abc');
   // Only the first one had to load a page to notice it.
