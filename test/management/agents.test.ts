@@ -210,9 +210,9 @@ test.each<[Agent, object]>([
     { effectiveBehavior: { limits: { dailyLimitField: 'commentLimitPerDay', dailyLimit: 10, perCycle: 2 } } },
   ],
   [
-    agent('facebook', { commentsPerCycle: 10 }),
-    // Facebook locks accounts that write more at once.
-    { effectiveBehavior: { limits: { perCycle: 3 } } },
+    agent('facebook', { commentsPerCycle: 10, approvalMode: '' as never }),
+    // Facebook locks accounts that write more at once, and only "auto" publishes.
+    { effectiveBehavior: { limits: { perCycle: 3, approvalMode: 'manual' } } },
   ],
   [
     agent('reddit-post'),

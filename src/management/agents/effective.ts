@@ -9,6 +9,7 @@ import {
   REVIEW_ONLY_PLATFORMS,
   readsSetting,
   resolveInstagramDiscoveryTerms,
+  runMode,
   several,
   watchedSite,
 } from '../../shared/shared.ts';
@@ -102,7 +103,9 @@ export function effectiveBehavior(defaults: Defaults, agent: Agent) {
       automationSchedule: agent.automationSchedule ?? null,
       approvalMode: REVIEW_ONLY_PLATFORMS.has(kind)
         ? 'manual (this platform is always review-first)'
-        : agent.approvalMode || 'auto',
+        : runMode(agent) === 'publish'
+          ? 'auto'
+          : 'manual',
       reviewDraftCap: isDmKey(agent.platform) ? draftsCap(agent) : null,
     },
     schedulerOn: agent.schedulerOn === true,
