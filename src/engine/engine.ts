@@ -91,6 +91,7 @@ export {
   PAUSED,
   PAUSED_SINCE,
   type Publisher,
+  placeOfUnseen,
   publishText,
   recordIfSiteLimit,
   restFor,

@@ -99,9 +99,10 @@ function record(report: RunReport, { event, data }: AgentEvent): void {
   } else if (event === 'held-back') {
     // What the user has to end matters more than what it leads to.
     if (report.wayOut && !data.wayOut) return;
+    const isToldAgain = data.reason === report.blockReason;
     report.blockReason = data.reason;
     report.wayOut = data.wayOut;
-    report.lookAt = data.lookAt;
+    report.lookAt = data.lookAt ?? (isToldAgain ? report.lookAt : undefined);
   } else if (event === 'strange-page') {
     report.isStrangePage = true;
   } else if (event === 'status') {

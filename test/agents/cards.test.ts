@@ -2,8 +2,10 @@
 
 import { setTimeout } from 'node:timers/promises';
 import { afterAll, describe, expect, test, vi } from 'vitest';
-import type { Agent, PlatformKey } from '../../src/shared/shared.ts';
+import { loginPlatform } from '../../src/browser/browser.ts';
+import { type Agent, accountOf, type PlatformKey } from '../../src/shared/shared.ts';
 import { json } from '../doubles/llm.ts';
+import { recordTwoUnconfirmed } from './publishing-work.ts';
 import { openWorld, type WholeAgent } from './whole-agents.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -140,6 +142,15 @@ const CASES: Case[] = [
     },
     card: /^\w+: (\w+ wants less of this account|Backing off|X account is backing off|All LinkedIn automation rests|LinkedIn asked)/,
     spares: POSTS_FOR_REVIEW,
+  },
+  {
+    what: 'the last texts of the account were not seen to arrive',
+    bring({ agent, outreach }) {
+      const account = { site: loginPlatform(agent.platform) ?? '', account: accountOf(agent) };
+      recordTwoUnconfirmed(outreach.accountBook, account);
+    },
+    card: /^Scheduled \(look there\): The last two texts of this account were not seen to arrive/,
+    meets: / auto$/,
   },
 ];
 

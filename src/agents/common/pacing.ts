@@ -1,6 +1,6 @@
 // How long agents on feeds wait between two actions, and what prevents the next one.
 
-import type { Work } from '../../engine/engine.ts';
+import { ACCOUNT_RESTS, placeOfUnseen, type Work } from '../../engine/engine.ts';
 import {
   DAY,
   type DraftType,
@@ -56,15 +56,18 @@ export function minutesToNextPost(intervalMs: Ms, lastPostAt: Iso | null): numbe
  * draft, since those cost pages and calls of the model.
  */
 export function blockReason(
-  { gate, ownAccount }: Pick<Work, 'gate' | 'ownAccount'>,
+  work: Pick<Work, 'gate' | 'ownAccount' | 'book' | 'platform' | 'emit'>,
   type: DraftType,
 ): string | undefined {
   try {
-    gate.ask(type, ownAccount);
+    work.gate.ask(type, work.ownAccount);
     return undefined;
   } catch (error) {
-    if (error instanceof SendError) return error.message;
-    throw error;
+    if (!(error instanceof SendError)) throw error;
+    const { message: reason, code } = error;
+    const lookAt = code === ACCOUNT_RESTS ? placeOfUnseen(work) : undefined;
+    if (lookAt) work.emit('held-back', { reason, lookAt });
+    return reason;
   }
 }
 

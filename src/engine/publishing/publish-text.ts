@@ -26,7 +26,7 @@ import { dailyLimitOf } from '../daily-cap.ts';
 import { confirmAccount } from './account.ts';
 import { ownTexts } from './own-texts.ts';
 import type { Publisher, Sent } from './publisher.ts';
-import { ACCOUNT_RESTS, clockTime, recordIfSiteLimit, siteRestFor } from './rest.ts';
+import { ACCOUNT_RESTS, clockTime, placeOfUnseen, recordIfSiteLimit, siteRestFor } from './rest.ts';
 import { leaveToUser, QUEUE_FULL } from './review.ts';
 
 /** Error code: the account has already answered the post or the person. */
@@ -68,8 +68,9 @@ export async function publishText<Config, Own extends AgentState>(
     const fate = mayBeOut ? 'was not seen to arrive' : 'could not leave';
     const reason = `A ${item.type} was written, but ${fate}: ${asSentence(error)}`;
     const { tweetUrl, postUrl = siteAddress(work.platform) } = item.context;
+    let lookAt = code === ACCOUNT_RESTS ? placeOfUnseen(work) : undefined;
     // There the user finds the text, or sees what the site has against it.
-    const lookAt = mayBeOut || REFUSED.has(code) ? tweetUrl || postUrl : undefined;
+    if (mayBeOut || REFUSED.has(code)) lookAt = tweetUrl || postUrl;
     work.emit('held-back', { reason: code === NO_ROOM ? error : reason, lookAt });
   }
   return result;

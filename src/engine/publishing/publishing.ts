@@ -25,6 +25,7 @@ export {
   ACCOUNT_RESTS,
   assertNoRest,
   isSiteLimit,
+  placeOfUnseen,
   type RestNow,
   recordIfSiteLimit,
   restFor,

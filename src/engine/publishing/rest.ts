@@ -3,7 +3,7 @@
 
 import { loginPlatform, RateLimitError } from '../../browser/browser.ts';
 import type { AccountBook } from '../../outreach/outreach.ts';
-import { type Ms, tryOrLog } from '../../shared/shared.ts';
+import { type Ms, siteAddress, tryOrLog } from '../../shared/shared.ts';
 import { platformLogins, SendError } from '../../sites/sites.ts';
 import type { Work } from '../contract/work.ts';
 import type { SendTrigger } from './gate.ts';
@@ -60,6 +60,12 @@ export function restFor(
     siteRestFor(book, trigger, writer) ??
     (unseen && { until: unseen.until, sentence: sentence(unseen.until) })
   );
+}
+
+/** Where the user finds the account's last texts, if it rests because they were not seen to arrive. */
+export function placeOfUnseen(work: Pick<Work, 'book' | 'platform' | 'ownAccount'>): string | undefined {
+  const site = loginPlatform(work.platform);
+  return site && work.book.restOf(site, work.ownAccount, ['unseen']) ? siteAddress(work.platform) : undefined;
 }
 
 /** Throws if a rest holds back a text that is sent in this way. */
