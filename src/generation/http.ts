@@ -6,9 +6,9 @@ export interface HttpAnswer {
 }
 
 /**
- * Sends the body as JSON in a POST request; without a body, a GET request. Throws `timeoutText` or the
- * network's own error. Redirects are only followed on request: they would send keys to another server, except
- * those in the `authorization` header.
+ * Sends the body as JSON in a POST request; without a body, a GET request. Throws `timeoutText`, or a sentence
+ * about what is wrong with the network. Redirects are only followed on request: they would send keys to another
+ * server, except those in the `authorization` header.
  */
 export async function exchange(
   url: string,
@@ -98,9 +98,24 @@ function wellFormed(_key: string, value: unknown): unknown {
 }
 
 function networkErrorText(error: unknown): string {
-  const cause = (error as Error).cause as (Error & { errors?: Error[]; code?: string }) | undefined;
+  const { cause } = error as Error;
   // An error without a cause means that nothing was sent. Its message is not used, since it contains the
   // address or the key.
-  if (!cause) return 'The address or the key holds characters that cannot be sent.';
-  return cause.message || cause.errors?.[0]?.message || cause.code || 'network error';
+  return cause ? networkTrouble(cause) : 'The address or the key holds characters that cannot be sent.';
 }
+
+/** What an error of the network means, for people who do not know its codes. */
+export function networkTrouble(error: unknown): string {
+  // There is one error for each IP address of the server.
+  const { code, errors } = error as { code?: string; errors?: { code?: string }[] };
+  const said = code ?? errors?.[0]?.code ?? '';
+  return TROUBLES.find(([codes]) => codes.test(said))?.[1] ?? 'The server could not be reached.';
+}
+
+const TROUBLES: [RegExp, string][] = [
+  [/NOTFOUND|EAI_AGAIN/, 'The server could not be found.'],
+  [/CERT|SIGNATURE/, 'This computer does not trust the certificate of the server.'],
+  [/TIMEDOUT|TIMEOUT/, 'The server did not answer in time.'],
+  [/^HPE|SSL|EPROTO/, 'Something else than a web service answers at this address.'],
+  [/RESET|EPIPE|UND_ERR_SOCKET/, 'The connection to the server broke off.'],
+];

@@ -311,9 +311,9 @@ describe('failures', () => {
     async (provider) => {
       const config = { provider, apiKey: 'k' };
       models.answer = () => BREAK_OFF;
-      await expect(asMain(config)).rejects.toThrow('other side closed');
+      await expect(asMain(config)).rejects.toThrow('The connection to the server broke off.');
       await models.close();
-      await expect(asMain(config)).rejects.toThrow('connect ECONNREFUSED');
+      await expect(asMain(config)).rejects.toThrow('The server could not be reached.');
     },
   );
 

@@ -27,7 +27,11 @@ const TROUBLES: [RegExp, TroubleCode, string][] = [
     'network',
     'Could not reach the SMTP server — check the host and port.',
   ],
-  [/ECONNRESET|EPIPE|^Connection closed/i, 'network', 'The connection to the SMTP server broke off.'],
+  [
+    /ECONNRESET|EPIPE|^Connection closed|socket disconnected/i,
+    'network',
+    'The connection to the SMTP server broke off.',
+  ],
 ];
 
 export function smtpTrouble(error: unknown): { error: string; errorCode: TroubleCode } {

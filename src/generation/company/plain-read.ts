@@ -6,6 +6,7 @@ import { request as secureRequest } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import type { Transform } from 'node:stream';
 import { createBrotliDecompress, createUnzip, createZstdDecompress } from 'node:zlib';
+import { networkTrouble } from '../http.ts';
 import { describePage } from './html.ts';
 import { isInsideAddress, leadsInside } from './network.ts';
 
@@ -141,7 +142,9 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
       body.on('error', finish);
     });
     request.on('timeout', () => request.destroy(new Error('request timeout')));
-    request.on('error', reject);
+    request.on('error', (error: NodeJS.ErrnoException) =>
+      reject(error.code ? new Error(networkTrouble(error)) : error),
+    );
     const late = setTimeout(() => request.destroy(new Error('request timeout')), timeoutMs);
     request.on('close', () => clearTimeout(late));
     request.end();

@@ -31,6 +31,7 @@ test.each([
   ['Greeting never received', 'Timed out connecting', 'timeout'],
   ['getaddrinfo ENOTFOUND smtp.shop.example', 'Could not reach', 'network'],
   ['read ECONNRESET', 'The connection to the SMTP server broke off', 'network'],
+  ['Client network socket disconnected before secure TLS connection was established', 'broke off', 'network'],
   ['Message failed: 554 Spam', 'Message failed: 554 Spam', 'unknown'],
 ])('"%s" becomes "%s…"', (message, sentence, code) => {
   expect(smtpTrouble(new Error(message))).toEqual({
