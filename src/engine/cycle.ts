@@ -304,7 +304,7 @@ export function createCycle(host: Host, services: CycleServices) {
     Object.assign(report, {
       wayOut: undefined,
       lookAt: undefined,
-      isStrangePage: undefined,
+      strangePage: undefined,
       modelFailure: undefined,
     });
     const isOver = options.force && !agent.schedulerOn;

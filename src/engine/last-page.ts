@@ -4,7 +4,7 @@
 import type { Page } from 'puppeteer-core';
 import { isLoginAddress, isOnPlatform, loginPlatform } from '../browser/browser.ts';
 import type { Agent, EmitAgentEvent } from '../shared/shared.ts';
-import { platformLogins, SendError } from '../sites/sites.ts';
+import { platformLogins, readPage, SendError } from '../sites/sites.ts';
 
 /** Does the work on this page. Tells afterwards if the site shows something there that is in the way. */
 export async function tellingLastPage<T>(
@@ -15,7 +15,7 @@ export async function tellingLastPage<T>(
   const tell = async (error?: unknown) => {
     const shown = await readLastPage(agent, page, error);
     if (shown === 'login') emit('status', 'needs-login');
-    if (shown === 'strange') emit('strange-page', {});
+    if (shown === 'strange' || shown === 'error') emit('strange-page', { isError: shown === 'error' });
   };
   try {
     const result = await work();
@@ -31,7 +31,7 @@ async function readLastPage(
   { platform }: Pick<Agent, 'platform'>,
   page: Page,
   error: unknown,
-): Promise<'login' | 'strange' | undefined> {
+): Promise<'login' | 'strange' | 'error' | undefined> {
   const site = loginPlatform(platform);
   if (!site) return undefined;
   if (isLoginMissing(error)) return 'login';
@@ -41,11 +41,16 @@ async function readLastPage(
   try {
     // All usual pages show who is logged in.
     const isUsual = (await login.isLoggedInPage(page)) || (await login.readAccount?.(page)) !== undefined;
-    return isUsual ? undefined : 'strange';
+    if (isUsual) return undefined;
+    return (await readPage(page, readStatus)) >= 500 ? 'error' : 'strange';
   } catch {
     return undefined; // the page is gone
   }
 }
+
+/** How the server has answered when the page was loaded. */
+const readStatus = () =>
+  (performance.getEntriesByType('navigation') as PerformanceNavigationTiming[])[0]?.responseStatus ?? 0;
 
 export const isLoginMissing = (error: unknown): boolean =>
   error instanceof SendError && error.code === 'login_required';

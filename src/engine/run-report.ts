@@ -47,8 +47,8 @@ export interface RunReport {
   wayOut?: WayOut;
   /** The page that shows more about it. */
   lookAt?: string;
-  /** The site showed something else than its usual pages in the end. */
-  isStrangePage?: true;
+  /** The site showed something else than its usual pages in the end: an error of its server, or something unknown. */
+  strangePage?: 'error' | 'unknown';
   /** The run only kept a pause. This says nothing about the agent, so its card stays as it is. */
   isSkipped?: true;
 }
@@ -104,7 +104,7 @@ function record(report: RunReport, { event, data }: AgentEvent): void {
     report.wayOut = data.wayOut;
     report.lookAt = data.lookAt ?? (isToldAgain ? report.lookAt : undefined);
   } else if (event === 'strange-page') {
-    report.isStrangePage = true;
+    report.strangePage = data.isError ? 'error' : 'unknown';
   } else if (event === 'status') {
     const status = statusIn(data);
     if (status !== 'idle') report.loggedOut = status === 'needs-login';
@@ -128,7 +128,7 @@ export function follow(platform: PlatformKey, pass: EmitAgentEvent) {
     onModelCall: (failure?: unknown) => recordModelCall(report, failure),
     isLoggedOut: () => report.loggedOut,
     /** Whether only another model or key helps. */
-    needsModel: () => needOf(report)?.wayOut === 'model',
+    needsModel: () => causeOf(report)?.wayOut === 'model',
     /** Undefined if the agent has searched, and nothing fits. */
     obstacle: (): string | undefined =>
       report.loggedOut
@@ -230,25 +230,30 @@ export function whyNothing(report: RunReport): Reason {
 /** What kept the agent from its work; undefined if it told nothing of the kind. */
 function obstacleOf(report: RunReport): Reason | undefined {
   const { blockReason, lookAt, modelFailure } = report;
-  const need = needOf(report);
-  if (need) return need;
+  const cause = causeOf(report);
+  if (cause) return cause;
   if (modelFailure !== undefined) {
     return { note: `The language model gave no answer: ${messageOf(modelFailure)}` };
   }
   return blockReason ? { note: blockReason, lookAt } : undefined;
 }
 
-/** What certainly needs the user; undefined if nothing does. */
-function needOf(report: RunReport): Reason | undefined {
-  const { blockReason, wayOut, modelFailure, isStrangePage, site } = report;
-  if (blockReason && wayOut) return { note: blockReason, wayOut };
+/** What certainly kept the agent from its work, whatever else went wrong. With `wayOut`, it needs the user. */
+function causeOf(report: RunReport): Reason | undefined {
+  const { blockReason, wayOut, modelFailure, strangePage, site } = report;
+  const page = hasRead(report) ? undefined : strangePage;
+  // What was missing on the site comes back with it.
+  const isNeed = wayOut && !(wayOut === 'site' && page === 'error');
+  if (blockReason && isNeed) return { note: blockReason, wayOut };
   const { advice } = (modelFailure ?? {}) as Partial<LlmError>;
   if (advice) return { note: advice, wayOut: 'model' };
-  return isStrangePage && !hasRead(report) ? { note: `${site} ${ASKS}`, wayOut: 'site' } : undefined;
+  if (page === 'error') return { note: `${site} ${FAILS}` };
+  return page && { note: `${site} ${ASKS}`, wayOut: 'site' };
 }
 
 const hasRead = ({ found }: RunReport): boolean => found !== null && found.scraped > 0;
 
+const FAILS = 'does not work at the moment: its server answers with an error.';
 const ASKS =
   'shows a page that agents do not know. It may want something from you first, such as new terms accepted.';
 const NOBODY_NEW = 'Nobody new turned up. The next run looks in other places.';
@@ -277,7 +282,7 @@ export function reasonsOf(report: RunReport, end: { killed: boolean; stopped: bo
     outcome === 'no_action'
       ? whyNothing(report)
       : outcome === 'failed' && !hasResult
-        ? needOf(report)
+        ? causeOf(report)
         : undefined;
   if (reason) {
     const { note: idleReason, wayOut, lookAt } = reason;

@@ -80,6 +80,15 @@ const CASES: Case[] = [
     spares: POSTS_FOR_REVIEW,
   },
   {
+    what: 'the servers of the site are down',
+    bring() {
+      world.isDown = true;
+    },
+    card: /^Scheduled: \w+ does not work at the moment/,
+    // One for each way in which a run can end there.
+    meets: /^(twitter-reply|linkedin-outreach|instagram-dm|reddit-post) manual$|^twitter-post auto$/,
+  },
+  {
     what: 'the provider refuses the key',
     bring: refuses(401, { message: 'Incorrect API key provided' }),
     card: /^Needs you \(model\): OpenAI refuses the key/,

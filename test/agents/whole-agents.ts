@@ -62,7 +62,11 @@ export async function openWorld() {
   const site =
     (name: keyof Doubles): Site =>
     (request) =>
-      world.wantsTerms && request.method === 'GET' ? TERMS : doubles[name].site(request);
+      world.isDown
+        ? { status: 503, body: '<h1>503 Service Unavailable</h1>' }
+        : world.wantsTerms && request.method === 'GET'
+          ? TERMS
+          : doubles[name].site(request);
   const sites = await serveSites(
     Object.fromEntries(Object.entries(HOSTS).map(([host, name]) => [host, site(name)])),
   );
@@ -75,7 +79,7 @@ export async function openWorld() {
   async function employ(platform: PlatformKey, settings: Partial<Agent> = {}, modelUrl = llm.url) {
     doubles = createDoubles();
     doubles.reddit.write(UNPAID);
-    Object.assign(world, { wantsTerms: false });
+    Object.assign(world, { wantsTerms: false, isDown: false });
     Object.assign(llm, { answer, judgesTexts: true });
     await chromium.deleteMatchingCookies(...(await chromium.cookies()));
     const { x, threads, instagram, facebook, linkedin, reddit } = doubles;
@@ -89,6 +93,8 @@ export async function openWorld() {
     llm,
     /** All sites show nothing but new terms that have to be accepted. */
     wantsTerms: false,
+    /** The servers of all sites only answer with an error. */
+    isDown: false,
     get sites() {
       return doubles;
     },

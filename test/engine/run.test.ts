@@ -102,7 +102,7 @@ test.each<[string, (work: PageWork) => unknown]>([
     'a page that wants something from the user',
     ({ emit }) => {
       emit('yield', { scraped: 0, filtered: 0 });
-      emit('strange-page', {});
+      emit('strange-page', { isError: false });
     },
   ],
 ])('without a network, %s says nothing about the agent', async (_what, runCycle) => {

@@ -38,8 +38,11 @@ export interface AgentEvents {
    * that. `lookAt` is the page of the site that shows more about it.
    */
   'held-back': { reason: string; wayOut?: WayOut; lookAt?: string };
-  /** The work on a site ended on a page that does not show who is logged in, but asks for no login either. */
-  'strange-page': object;
+  /**
+   * The work on a site ended on a page that does not show who is logged in, but asks for no login either. `isError`:
+   * the site's server has failed.
+   */
+  'strange-page': { isError: boolean };
   /** The run is not hanging: it pauses as a person would, or its model has answered. */
   alive: object;
   'outreach-updated':
