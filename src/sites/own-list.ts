@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { Ms } from '../shared/shared.ts';
-import { type Action, actOnPage } from './page-functions.ts';
+import { type Action, actOnPage, type Dom } from './page-functions.ts';
 
 /**
  * The result of a search for a text: its place, or why it was not found. `not-there` means that the list was
@@ -100,3 +100,9 @@ export const scrollOn: Action<[pixels: number], void> = {
   scrolls: true,
   run: (_dom, pixels) => scrollBy(0, pixels),
 };
+
+/** Whether the page is scrolled to its end. More of a list may still be loading there. */
+export function isAtBottom(_dom: Dom): boolean {
+  const { scrollTop, clientHeight, scrollHeight } = document.scrollingElement ?? document.documentElement;
+  return scrollTop + clientHeight >= scrollHeight - 2;
+}

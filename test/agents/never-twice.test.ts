@@ -7,7 +7,7 @@ import { DAY, HOUR } from '../../src/shared/shared.ts';
 import { hurry, setTimeout as later } from '../doubles/hurry.ts';
 import { openThreads } from '../sites/threads-setup.ts';
 import { openX } from '../sites/x-setup.ts';
-import { type Answerer, as, SITES } from './six-sites.ts';
+import { type Answerer, as, SITES, type SiteWithPost } from './six-sites.ts';
 import { threadsAgent } from './threads-setup.ts';
 import { xAgent } from './x-setup.ts';
 
@@ -71,7 +71,7 @@ test.each(SITES)(
   },
 );
 
-test.each(SITES.filter(([name]) => ['X', 'Threads'].includes(name)))(
+test.each(SITES.filter(([name]) => ['X', 'Threads', 'Reddit'].includes(name)))(
   'on %s an account that has never answered anybody can answer below a busy post, once',
   async (_name, open) => {
     await using site = await open();
@@ -84,6 +84,18 @@ test.each(SITES.filter(([name]) => ['X', 'Threads'].includes(name)))(
     expect(answers().filter(({ author }) => author === 'ada')).toHaveLength(1);
   },
 );
+
+test("on Reddit no run answers below a busy post while the user's profile cannot be read", async () => {
+  const site = await (Object.fromEntries(SITES).Reddit as () => Promise<SiteWithPost>)();
+  await using _closed = site;
+  const { page, context, answerer, answers, answer } = site;
+  hurry(page);
+  for (const place of Array(150).keys()) answer('otto', `Answer ${place}`);
+  Object.assign(site.trouble, { blocks: '/user/ada/comments' });
+  const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+  expect(await answerer().publish(item, 'run')).toMatchObject({ reason: 'unverified' });
+  expect(answers()).toHaveLength(150);
+});
 
 test("below a busy post, the newest post on the user's profile is not taken for an answer", async () => {
   const site = await openX();

@@ -4,7 +4,7 @@
 import type { Page } from 'puppeteer-core';
 import { type Iso, type Ms, normHandle } from '../../shared/shared.ts';
 import { SendError } from '../outgoing.ts';
-import { findInOwnList, type OwnList, type Sighting } from '../own-list.ts';
+import { findInOwnList, isAtBottom, type OwnList, type Sighting } from '../own-list.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { hasAllData } from '../requests.ts';
 import { isSameText, wordsOf } from '../same-text.ts';
@@ -99,18 +99,18 @@ function ownRows(
     async isAtEnd() {
       const { unavailable, rateLimited } = await readNow(page, platform);
       const { pathname } = new URL(repliesAddress(platform, own));
-      return !unavailable && !rateLimited && hasAllData(page) && readPage(page, showsEnd, pathname);
+      const mayBeEnd = !unavailable && !rateLimited && hasAllData(page) && (await readPage(page, isAtBottom));
+      return mayBeEnd && readPage(page, isWholeProfile, pathname);
     },
   };
 }
 
 /** `tab` is a link that only the profiles of existing accounts have. An empty page proves nothing. */
-function showsEnd(dom: Dom, tab: string): boolean {
-  const { scrollTop, clientHeight, scrollHeight } = document.scrollingElement ?? document.documentElement;
+function isWholeProfile(dom: Dom, tab: string): boolean {
   const links = dom.findAll('main a[href]') as HTMLAnchorElement[];
   const isProfile = links.some(({ pathname }) => pathname.toLowerCase() === tab);
   const isLoading = dom.findAll('main [role="progressbar"], main [aria-busy="true"]').some(dom.isVisible);
-  return isProfile && !isLoading && scrollTop + clientHeight >= scrollHeight - 2;
+  return isProfile && !isLoading;
 }
 
 function isReplyTo({ row, above }: OwnRow, post: PostAddress | null): boolean {

@@ -2,9 +2,11 @@
 
 import type { Page } from 'puppeteer-core';
 import type { Ms } from '../../shared/shared.ts';
-import { findInOwnList, type OwnList, type Sighting } from '../own-list.ts';
+import type { Answer } from '../labels.ts';
+import { findInOwnList, isAtBottom, type OwnList, type Sighting } from '../own-list.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { hasAllData } from '../requests.ts';
 import { holdsText } from '../same-text.ts';
 import { isSamePost, userName } from './addresses.ts';
 import { profileUrl } from './chat.ts';
@@ -34,10 +36,12 @@ export async function readOwnComments(page: Page, ownUsername: string): Promise<
   await open();
   const look = async () => {
     const comments = await read();
-    return (comments.length > 0 || NONE.test(await readNotices(page))) && comments;
+    return (comments.length > 0 || (await saysNone(page))) && comments;
   };
   return (await waitFor(look, { ms: DRAWN_MS })) ?? [];
 }
+
+const saysNone = async (page: Page) => NONE.test(await readNotices(page));
 
 function commentsOf(page: Page, ownUsername: string): OwnList<ProfileComment> {
   if (!userName(ownUsername)) throw new Error('Whose comments are the own ones?');
@@ -63,11 +67,18 @@ export async function findRecentReply(
 }
 
 /** Whether the user has commented anywhere below the open post. Leaves the page for the user's profile. */
-export async function hasCommented(page: Page, postUrl: string, ownUsername: string): Promise<boolean> {
+export async function hasCommented(page: Page, postUrl: string, ownUsername: string): Promise<Answer> {
   const created = await readPage(page, (dom) => dom.find('shreddit-post')?.getAttribute('created-timestamp'));
+  const list = commentsOf(page, ownUsername);
   const isThere = ({ url }: ProfileComment) => isSamePost(url, postUrl);
-  const seen = await findInOwnList(page, commentsOf(page, ownUsername), isThere, readStamp(created ?? ''));
-  return typeof seen === 'object';
+  const isAtEnd = async () =>
+    hasAllData(page) &&
+    (await readPage(page, isAtBottom)) &&
+    // A page without comments may also be blocked.
+    ((await list.read()).length > 0 || (await saysNone(page)));
+  const seen = await findInOwnList(page, { ...list, isAtEnd }, isThere, readStamp(created ?? ''));
+  if (typeof seen === 'object') return 'yes';
+  return seen === 'not-there' ? 'no' : 'unknown';
 }
 
 function readComments(dom: Dom, selector: string) {

@@ -65,7 +65,11 @@ export async function executeReply(
   // Below a post with hundreds of comments, only the user's profile shows whether one is theirs. The profile
   // does not show whom they answered, but a user who sends the text by hand knows that.
   if (!isAnswered && !isWhole && isForPost && own && mustBeSure) {
-    isAnswered = await hasCommented(page, postUrl, own);
+    const answer = await hasCommented(page, postUrl, own);
+    if (answer === 'unknown') {
+      throw new SendError('Reddit does not show whether you have answered there already.', 'unverified');
+    }
+    isAnswered = answer === 'yes';
     if (!isAnswered) await openPost(page, newestFirst(postUrl));
   }
   if (isAnswered) throw new SendError('You have answered there already.', 'already-answered');
