@@ -531,12 +531,15 @@ test('an unreadable page changes nothing; a post that is missing twice is no lon
 test.each([
   ['the site wants a login first', { isClosed: true }],
   ['the site has trouble of its own', { notice: 'Something went wrong. Try reloading.' }],
-])('a post is not taken for deleted while %s', async (_, trouble) => {
+  ['the site has trouble, and says so in another language', { losesPosts: true }, 'eo'],
+])('a post is not taken for deleted while %s', async (_, trouble, language = '') => {
   const { site, feed } = begin('x');
   const watch = watchPosts(site);
   await watch.check();
   sites.x.x.logOut();
   feed.trouble = trouble;
+  site.speak(language);
+  await site.page.setCacheEnabled(!language);
   const now = Date.now();
   for (const round of [1, 2]) {
     vi.spyOn(Date, 'now').mockReturnValue(now + round * 20 * 60_000);
@@ -544,6 +547,8 @@ test.each([
     await watch.check();
   }
   expect(watch.posts()).toMatchObject([{ status: 'active' }]);
+  site.speak('');
+  await site.page.setCacheEnabled(true);
   await site.logIn();
 });
 

@@ -6,6 +6,7 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { type Ms, messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
 import { scrollOn } from '../own-list.ts';
 import { actOnPage } from '../page-functions.ts';
+import { hasAllData } from '../requests.ts';
 import * as threads from '../threads/navigation.ts';
 import { readThreadsRows } from '../threads/rows.ts';
 import * as x from '../x/navigation.ts';
@@ -109,12 +110,16 @@ async function readConversation(
 ): Promise<PageRead> {
   const reads = await readAlong(page, site, postUrl, max);
   const nameless = reads.flatMap(({ rows }) => rows.filter(({ url }) => !url));
+  // Rows without an address come last. They count as replies that cannot be found again.
+  const rows = [...reads.map(({ rows }) => rows).reduce(mergePasses), ...nameless];
+  const unavailable = reads.every(({ unavailable }) => unavailable);
+  // A site in trouble shows no post either, and says so in the user's language.
+  const isInTrouble = rows.length === 0 && !unavailable && !hasAllData(page);
   return {
-    // Rows without an address come last. They count as replies that cannot be found again.
-    rows: [...reads.map(({ rows }) => rows).reduce(mergePasses), ...nameless],
-    unavailable: reads.every(({ unavailable }) => unavailable),
+    rows,
+    unavailable,
     locked: reads.some(({ locked }) => locked),
-    rateLimited: reads.some(({ rateLimited }) => rateLimited),
+    rateLimited: isInTrouble || reads.some(({ rateLimited }) => rateLimited),
   };
 }
 

@@ -27,6 +27,7 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
   if (x.trouble.tooManyRequests) return { status: 429, body: 'Too many requests' };
   if (place === 'static') return asset(what);
   if (url.pathname.endsWith('/UserTweets')) return { status: 429 };
+  if (url.pathname.endsWith('/TweetDetail')) return { status: 503 };
   if (url.pathname.endsWith('/CreateTweet')) return createTweet(x, request, name);
   if (url.pathname.startsWith('/i/api/chat/')) return chat(x, request, name);
   if (url.pathname.startsWith('/i/api/follow/')) {
@@ -66,6 +67,9 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
     return page(x, name, 'Chat', html`<div data-testid="xchatEmbedRoute" data-chat="${id}"></div>`);
   }
   const isStatus = what === 'status' || (place === 'i' && what === 'web');
+  if (isStatus && x.trouble.losesPosts) {
+    return show('Post', html`<p data-loads="/i/api/graphql/TweetDetail"></p>`);
+  }
   if (isStatus) {
     const post = x.find(id === 'status' ? url.pathname.split('/')[4] : id);
     return show('Post', post ? statusPage(x, post, url) : html`<p>Hmm...this page doesn’t exist.</p>`);

@@ -53,6 +53,8 @@ export interface Trouble {
   chat?: ChatTrouble;
   /** Profiles show the person, but an error in place of their posts. */
   slowDown?: boolean;
+  /** Pages of posts show an error in place of everything. */
+  losesPosts?: boolean;
   /** Profiles show nobody. */
   blankProfiles?: boolean;
   /** Clicks on "Reply" have no effect. */
