@@ -25,15 +25,22 @@ const SITES: Record<string, string> = {
 };
 const BO = { contactName: 'Bo Li', contactEmail: 'bo@pots.example', company: 'Pots' };
 
-/** A list of people, and the agent that processes it. */
-function listOf(rows: Partial<ListRowInput>[], meta: Partial<ListMeta> = {}, settings: Partial<Agent> = {}) {
-  const agent = emailAgent(settings, {
+const listAgent = (settings: Partial<Agent>) =>
+  emailAgent(settings, {
     async httpsGetText(url) {
       const site = SITES[new URL(url).host];
       if (!site) throw new Error('request timeout');
       return site;
     },
   });
+
+/** A list of people, and the agent that processes it. */
+function listOf(
+  rows: Partial<ListRowInput>[],
+  meta: Partial<ListMeta> = {},
+  settings: Partial<Agent> = {},
+  agent = listAgent(settings),
+) {
   const { emails } = agent;
   const listMeta = {
     fileName: 'a.csv',
@@ -255,10 +262,19 @@ test('a company gets one first e-mail, whatever its name in the list, and a larg
     contactName: name,
     contactEmail: `${name}@pots.example`,
   }));
-  const people = listOf(firm);
+  const agent = listAgent({});
+  const people = listOf(firm, {}, {}, agent);
   while (await workOnNextRow(people.work));
-  const enough = 'skipped: Enough emails to pots.example wait for you already';
+  const enough = 'duplicate: Enough emails to pots.example wait for you already';
   expect(people.outcomes()).toEqual(['drafted', 'drafted', enough]);
+
+  // The user imports the list again, and then deletes the first one.
+  const again = listOf(firm, {}, {}, agent);
+  while (await workOnNextRow(again.work));
+  expect(again.outcomes()).toEqual([enough, enough, enough]);
+  people.emails.deleteCampaign(people.campaignId);
+  while (await workOnNextRow(again.work));
+  expect(again.outcomes()).toEqual(['drafted', 'drafted', enough]);
 });
 
 const REFUSED = 'suppressed: Your list says not to email them (Désinscrit: oui)';

@@ -71,7 +71,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
     return { status: 'skipped', failReason: `Already emailed ${domain} recently (domain cooldown)` };
   }
   if (recently + emails.firstEmailsTo(domain).open >= max) {
-    return { status: 'skipped', failReason: `Enough emails to ${domain} wait for you already` };
+    return { status: 'duplicate', failReason: `Enough emails to ${domain} wait for you already` };
   }
   if (hasSecurityThreat([row.company, row.contact_name, row.title, row.location].join('\n'))) {
     return { status: 'failed', failReason: 'This row talks to the agent instead of naming somebody' };
