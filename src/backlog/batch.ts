@@ -56,6 +56,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
     const isOver = () => batch.cancelled || !findAgent(host.store, agentId);
     if (!agent || isOver()) return { ok: true, cancelled: true };
     const { emit, onModelCall, obstacle } = follow(agent.platform, tellUser(host, agentId));
+    host.showAgentBrowser(agentId, null, { switchTab: false });
     try {
       const work = { shouldStop: isOver, emit, onModelCall };
       const answer = await authors.employ(agent, (author) => write(author, count), work);
@@ -64,6 +65,8 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
     } catch (error) {
       if (isOver()) return { ok: true, cancelled: true };
       return refused(friendlyBacklogError(messageOf(error)));
+    } finally {
+      host.emit('agent-status', { agentId, running: false });
     }
   }
 

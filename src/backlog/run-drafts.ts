@@ -46,7 +46,10 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
     const job = async () => {
       show(true);
       host.showAgentBrowser(agentId, 'Browsing for candidates…', { askedAt });
-      return task().finally(() => show(false));
+      return task().finally(() => {
+        show(false);
+        host.emit('agent-status', { agentId, running: false });
+      });
     };
     const answer = await engine.enqueueBrowserJob(agentId, job, { capMs: LONGEST_SEARCH_MS });
     // A search that ran into the time limit may still be running, but must not show its page any more.

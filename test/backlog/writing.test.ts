@@ -31,6 +31,20 @@ test('a batch finds one post after another, reports to the pages, and cannot be 
   expect(sent('backlog-gen-status')).toEqual([true, false].map((active) => ({ agentId: 'a', active })));
 });
 
+test.each(['generate-backlog', 'generate-run-draft'] as const)(
+  '%s: above the browser stands whose search it is, until it ends',
+  async (request) => {
+    const { site, ask, host, sent } = backlogOf();
+    site.posts = posts(1);
+    site.search = () => {
+      expect(host.showAgentBrowser).toHaveBeenCalledOnce();
+      expect(sent('agent-status')).toEqual([]);
+    };
+    expect(await ask(request, { agentId: 'a', count: 1 })).toMatchObject({ ok: true });
+    expect(sent('agent-status')).toEqual([{ agentId: 'a', running: false }]);
+  },
+);
+
 test('each draft takes the previous ones into account, although none is published yet', async () => {
   const { site, ask, store } = backlogOf();
   site.posts = posts(1, 2, 3, 4);
