@@ -122,6 +122,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     onSignedIn() {
       // The window is behind the browser in which the user has signed in.
       comeForward();
+      timedJobs.signedIn();
       return openDashboard(app as Application);
     },
     quit,
@@ -148,9 +149,10 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
 
   const isSignedIn = await account.checkSession();
   // After the computer has slept, the browser's page is replaced. Jobs that are due wait until that is done.
-  startTimedJobs([followTheUser(host, engine, pages.window), ...jobs], sleep.look);
-  if (isSignedIn) await openDashboard(app);
-  else await pages.openSignIn();
+  const timedJobs = startTimedJobs([followTheUser(host, engine, pages.window), ...jobs], sleep.look);
+  if (!isSignedIn) return pages.openSignIn();
+  timedJobs.signedIn();
+  await openDashboard(app);
 }
 
 /** Resolves once this process has started a child process. */

@@ -4,9 +4,9 @@
 import { Cron } from 'croner';
 import type { TimedJob } from '../engine/engine.ts';
 
-/** Each run waits until `isReady` resolves. Returns a function that stops all jobs. */
-export function startTimedJobs(jobs: TimedJob[], isReady?: () => Promise<void>): () => void {
-  const timers = jobs.flatMap(({ name, at, firstAfter, run }) => {
+/** Each run waits until `isReady` resolves. */
+export function startTimedJobs(jobs: TimedJob[], isReady?: () => Promise<void>) {
+  const started = jobs.map(({ name, at, firstAfter, run }) => {
     let running = false;
     const once = async () => {
       if (running) return;
@@ -20,14 +20,17 @@ export function startTimedJobs(jobs: TimedJob[], isReady?: () => Promise<void>):
         running = false;
       }
     };
-    const cron = new Cron(at, { unref: true }, once);
-    const first = firstAfter === undefined ? undefined : setTimeout(once, firstAfter).unref();
-    return () => {
-      cron.stop();
-      clearTimeout(first);
-    };
+    return { firstAfter, once, cron: new Cron(at, { unref: true }, once) };
   });
-  return () => {
-    for (const stop of timers) stop();
+  return {
+    /** Call this when the user has signed in, or was still signed in at the start. */
+    signedIn() {
+      for (const { firstAfter, once } of started) {
+        if (firstAfter !== undefined) setTimeout(once, firstAfter).unref();
+      }
+    },
+    stop() {
+      for (const { cron } of started) cron.stop();
+    },
   };
 }

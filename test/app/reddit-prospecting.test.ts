@@ -65,7 +65,7 @@ async function prepare(...others: Partial<Agent>[]) {
       sites,
       llm,
       cookies: [reddit.session('ada')],
-      // A start on a busy machine takes longer than the first of the jobs that go on with threads and posts wait for it.
+      // The first of the jobs that go on with threads and posts may come before the browser is logged in.
       env: { TARVO_PACE: '0.02', TARVO_SOON: '*/5 * * * *,*/20 * * * *,17 */2 * * *' },
     });
     const drafts = async (): Promise<OutreachMessage[]> =>

@@ -1,6 +1,6 @@
 // For starting the whole application with fast agents: `node --import ./test/doubles/pace.ts
 // src/shell/main.ts`. Only the pauses between their steps and runs are shortened, to a twentieth or to the
-// factor in `TARVO_PACE`. Jobs that run every minute, or some minutes after the start, come sooner in the
+// factor in `TARVO_PACE`. Jobs that run every minute, or some minutes after the sign-in, come sooner in the
 // same way.
 
 import { registerHooks } from 'node:module';

@@ -2,10 +2,11 @@ import { writeFileSync } from 'node:fs';
 import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { OpenChannel } from '../../src/shared/shared.ts';
-import { type AutomationSchedule, tryOrLog } from '../../src/shared/shared.ts';
+import { type AutomationSchedule, MINUTE, tryOrLog } from '../../src/shared/shared.ts';
 import { loadEnvFile } from '../../src/shell/env-file.ts';
 import { createLog } from '../../src/shell/log.ts';
 import { createRegistry } from '../../src/shell/registry.ts';
+import { startTimedJobs } from '../../src/shell/timed-jobs.ts';
 import { followTheUser } from '../../src/shell/travel.ts';
 import { createUpdates } from '../../src/shell/updates.ts';
 import { temporaryFolder } from '../store/temporary.ts';
@@ -38,6 +39,19 @@ test('a settings file that cannot be read returns a message, and a missing one n
   const folder = temporaryFolder();
   expect(loadEnvFile(`${folder}/.env`, {})).toBeUndefined();
   expect(loadEnvFile(folder, {})).toContain('could not be read');
+});
+
+test('work that comes soon after a sign-in does so however late that is', async () => {
+  vi.useFakeTimers({ now: new Date('2027-01-08T10:01') });
+  onTestFinished(() => void vi.useRealTimers());
+  const run = vi.fn();
+  const jobs = startTimedJobs([{ name: 'threads', at: '*/20 * * * *', firstAfter: 2 * MINUTE, run }]);
+  onTestFinished(jobs.stop);
+  await vi.advanceTimersByTimeAsync(5 * MINUTE);
+  expect(run).not.toHaveBeenCalled();
+  jobs.signedIn();
+  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  expect(run).toHaveBeenCalledOnce();
 });
 
 test('without a service, programs get an error and pages a neutral answer', async () => {

@@ -28,7 +28,10 @@ export interface TimedJob {
    * the second.
    */
   at: string;
-  /** The job also runs once this long after the application's start, in milliseconds. */
+  /**
+   * The job also runs once this long after the user has signed in, in milliseconds. A start with a valid
+   * session counts as signing in.
+   */
   firstAfter?: number;
   run(): unknown;
 }

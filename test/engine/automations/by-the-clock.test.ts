@@ -10,7 +10,7 @@ import { at, rule } from './setup.ts';
 function running(agents: Agent[]) {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: at('2027-01-08T10:00:01') });
   const service = engine({ agents });
-  onTestFinished(startTimedJobs(service.engine.jobs));
+  onTestFinished(startTimedJobs(service.engine.jobs).stop);
   onTestFinished(() => void vi.useRealTimers());
   service.engine.startSchedulersAfterInit();
   return {
