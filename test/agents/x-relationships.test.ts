@@ -196,6 +196,20 @@ test('a first check that fails is repeated, and the account rests only after a r
   expect(rest()).toBeDefined();
 });
 
+test('days without a network do not count as tries to follow somebody', async () => {
+  const { x, page } = setup;
+  const agent = xFinder(setup, { followQualifiedProspects: true });
+  await agent.run();
+  vi.mocked(agent.tools.host.hasNetwork).mockResolvedValue(false);
+  await page.setOfflineMode(true);
+  for (const _day of [1, 2]) await nextDay(agent).catch(() => {});
+  await page.setOfflineMode(false);
+  expect(agent.known('pia')).toMatchObject({ state: 'qualified', reason: 'There is no internet connection' });
+  vi.mocked(agent.tools.host.hasNetwork).mockResolvedValue(true);
+  expect(await nextDay(agent)).toMatchObject({ reason: 'Waiting for follow-back' });
+  expect(x.isFollowing('ada', 'pia')).toBe(true);
+});
+
 test('only a few people a day must be followed first, and they do not delay messages to others', async () => {
   const { x } = setup;
   x.posts.length = 0;

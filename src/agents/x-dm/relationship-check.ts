@@ -39,7 +39,9 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     try {
       await look(own, relationship, isAllowed);
     } catch (error) {
-      recordFailure(relationship, error);
+      const isClear = error instanceof RateLimitError || (await tools.host.hasNetwork());
+      if (isClear) recordFailure(relationship, error);
+      else book().update(account, handle, { reason: 'There is no internet connection' });
     }
     tell(relationship);
   };
