@@ -194,7 +194,8 @@ test('only people who clearly answer the post are candidates', () => {
     kind: 'failed',
     reason: 'focal_not_found',
   });
-  expect(ownPosts.interpretConversation('twitter', page([]), other)).toEqual({ kind: 'unavailable' });
+  const blank = { kind: 'unavailable', isBlank: true };
+  expect(ownPosts.interpretConversation('twitter', page([]), other)).toEqual(blank);
 });
 
 test('a reply is answered if its own page shows it right below the post, without an answer of the user', () => {

@@ -528,6 +528,22 @@ test('an unreadable page changes nothing; a post that is missing twice is no lon
   expect(watch.lines()).toContain('Stopped monitoring a post: the post is deleted or unavailable.');
 });
 
+test('posts are not given up while the site shows nothing at all, whatever it says about that', async () => {
+  const { site, feed } = begin('x');
+  const watch = watchPosts(site);
+  await watch.check();
+  site.speak('eo');
+  const hidden = feed.posts.splice(0);
+  const now = Date.now();
+  for (const round of [1, 2]) {
+    vi.spyOn(Date, 'now').mockReturnValue(now + round * 20 * 60_000);
+    await watch.check();
+  }
+  site.speak('');
+  feed.posts.push(...hidden);
+  expect(watch.posts()).toMatchObject([{ status: 'active' }]);
+});
+
 test.each([
   ['the site wants a login first', { isClosed: true }],
   ['the site has trouble of its own', { notice: 'Something went wrong. Try reloading.' }],

@@ -77,14 +77,14 @@ export function createCheck(
     const look = async (counted: PageWork) => {
       const { page, book } = counted;
       const work = site === 'twitter' ? { ...counted, page: meteredPage(page, { book, account }) } : counted;
-      await scanProfile(work, agent, site, watched);
+      const isSiteUp = await scanProfile(work, agent, site, watched);
       // Checked before anything is written: with another account logged in, every answer would be refused.
       await confirmAccount(work, site, account);
       const { due, expired } = dueRecords(watched.posts());
       const ids = new Set(expired.map(({ postId }) => postId));
       const old = expired.length > 0 ? watched.stop('age_72h', ({ postId }) => ids.has(postId)) : 0;
       if (old > 0) track('monitor_stopped', { platform: site, reason: 'age_72h', count: old });
-      return readPosts(work, watch, due);
+      return readPosts(work, watch, { due, isSiteUp });
     };
     const shouldStop = () => {
       const now = findAgent(host.store, agentId);
@@ -105,13 +105,19 @@ export function createCheck(
     return found;
   };
 
-  async function readPosts(work: PageWork, watch: Watch, due: OwnedPostRecord[]) {
+  async function readPosts(
+    work: PageWork,
+    watch: Watch,
+    { due, isSiteUp }: { due: OwnedPostRecord[]; isSiteUp: boolean },
+  ) {
     const { agent, watched } = watch;
     const open: OpenReply[] = [];
     let replies = 0;
     for (const post of due) {
       if (work.config.shouldStop?.()) break;
-      const outcome = unlessLocked(await ownPosts.inspectOwnedPost(work.page, post), post);
+      const seen = unlessLocked(await ownPosts.inspectOwnedPost(work.page, post), post);
+      const isUnclear = seen.kind === 'unavailable' && seen.isBlank && !isSiteUp;
+      const outcome = isUnclear ? { kind: 'failed' as const } : seen;
       track('monitor_checked', { platform: post.platform, outcome: outcome.kind });
       if (outcome.kind !== 'ok') {
         watched.update(post, (record) => {
@@ -159,19 +165,21 @@ export function createCheck(
     );
   }
 
+  /** Adds new posts. False if the profile does not show any. */
   async function scanProfile(
     { page }: PageWork,
     agent: Agent,
     platform: ownPosts.OwnPostSite,
     watched: WatchedPosts,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const account = accountOn(platform, agent);
     const profile = await ownPosts.readProfilePosts(page, { platform, handle: account });
     if (profile.kind === 'failed') {
       const site = siteName(platform);
       const { reason } = profile;
       say(agent, `Could not read your ${site} profile to find your recent posts (${reason}).`, 'warn');
-      return track('profile_read_failed', { platform, reason: reason.slice(0, 80) });
+      track('profile_read_failed', { platform, reason: reason.slice(0, 80) });
+      return false;
     }
     const posts = ownPosts.pickProfilePosts(profile.rows, { platform, handle: account });
     let added = 0;
@@ -183,9 +191,10 @@ export function createCheck(
     const figures = ownPosts.profileScanDiagnostics(profile.rows, { platform, handle: account });
     track('profile_scanned', { platform, recent: posts.length, added, ...figures });
     console.log(`[owned-post] ${agent.id} profile scan: ${JSON.stringify(figures)}`);
-    if (added === 0) return;
+    if (added === 0) return true;
     say(agent, `Watching ${count(added, 'new post')} of yours for replies (until each is 72 hours old).`);
     track('monitor_registered', { platform, agentId: agent.id, count: added });
+    return true;
   }
 
   function tellUnknown(agent: Agent, { platform }: OwnedPostRecord, unknown: number): void {

@@ -33,7 +33,8 @@ export type ConversationOutcome =
       isLocked: boolean;
       latestAt: Ms;
     }
-  | { kind: 'unavailable' }
+  /** `isBlank`: the page shows nothing at all, so the site may also have trouble. */
+  | { kind: 'unavailable'; isBlank?: true }
   | { kind: 'failed'; reason: string };
 
 export type ReplyThreadOutcome =
@@ -68,8 +69,10 @@ export function interpretConversation(
   const focal = rows.findIndex(({ id }) => id === postId);
   // Sites also say this about quoted posts and deleted replies, while the post itself still exists.
   if (focal < 0) {
-    const isGone = read.unavailable || rows.length === 0;
-    return isGone ? { kind: 'unavailable' } : { kind: 'failed', reason: 'focal_not_found' };
+    if (read.unavailable) return { kind: 'unavailable' };
+    return rows.length === 0
+      ? { kind: 'unavailable', isBlank: true }
+      : { kind: 'failed', reason: 'focal_not_found' };
   }
   const below = rows.slice(focal + 1);
   const replies = below.flatMap((row, index): ReplyCandidate[] => {
