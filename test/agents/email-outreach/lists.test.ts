@@ -338,6 +338,13 @@ test.each([
   },
 );
 
+test('a row that holds nothing but an address is not judged, and gets a draft', async () => {
+  const { work, answers, outcomes } = listOf([{ contactEmail: 'patron69@orange.fr' }]);
+  answers.score = '{"score": 0, "reasoning": "Nothing is known."}';
+  await workOnNextRow(work);
+  expect(outcomes()).toEqual(['drafted']);
+});
+
 test('of several shared inboxes, only one that is meant for strangers is used', async () => {
   const company = [{ domain: 'desk.example' }];
   const { work, emails, campaignId } = listOf(company, { listType: 'company' }, { allowRoleAddresses: true });

@@ -41,6 +41,9 @@ export class NoNetwork extends RowPostponed {
 /** A lower score is for people whom something rules out, such as competitors. */
 const RULED_OUT = 30;
 
+/** Some rows hold nothing but an address. A model that is asked about nothing finds that nothing fits. */
+const UNKNOWN = { reasoning: 'Only their address is known.', hook: '' };
+
 const SCORING_FAILED = 'Scoring failed — check your AI settings and retry';
 const DRAFTING_FAILED = 'Drafting failed — retry, or check your AI settings';
 const SITE_SILENT = 'Their site did not answer — hit Retry';
@@ -126,7 +129,8 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   if (config.shouldStop?.()) throw new RowPostponed('');
   say(work, `Scoring ${label} against your ICP...`);
   const evidence = [candidate.evidence, activity(candidate)].filter(Boolean).join('\n');
-  const fit = await scoreProspect(work, dossierText({ ...candidate, evidence }, contacts, words));
+  const dossier = dossierText({ ...candidate, evidence }, contacts, words);
+  const fit = dossier ? await scoreProspect(work, dossier) : { ...UNKNOWN, score: minFit(work) };
   if (fit === 'unavailable') throw new RowPostponed(SCORING_FAILED);
   const handle = handleOf(candidate);
   if (fit === 'unreadable') {
