@@ -168,8 +168,8 @@ export function openListImport(): void {
         step === 'map' ? (['Continue', validate] as const) : (['Import & personalize', takeOver] as const);
       const problem = error ? html`<p class="error" role="alert">${error}</p>` : nothing;
       if (at === 0) return problem;
-      return html`<button class="button" ?disabled=${isBusy} @click=${() => setStep(ORDER[at - 1])}>Back</button>
-        ${problem}
+      return html`${problem}
+        <button class="button" ?disabled=${isBusy} @click=${() => setStep(ORDER[at - 1])}>Back</button>
         ${step === 'map' && left > 0 ? html`<span class="aside faint">${several(targets.length, 'column')}, ${left} left out</span>` : html`<span class="aside"></span>`}
         <button class="button primary" ?disabled=${isBusy} aria-busy=${isBusy} @click=${next[1]}>${next[0]}</button>`;
     },
