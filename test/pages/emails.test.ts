@@ -443,12 +443,17 @@ test('a wrong address is corrected in every draft to the person', async () => {
   expect(await main.value(`${current} .address input`)).toBe('b@example.org');
 });
 
-test('drafts are approved together only where they are shown', async () => {
-  await open([email('a')], {
+test('drafts are approved together only where they are shown, and none that the page has not shown', async () => {
+  const all = [email('a')];
+  await open(all, {
     listEmailCampaigns: { ok: true, campaigns: [campaign('c1', { awaiting_review: 1 })] },
   });
   const approveAll = '.email-tools button::-p-text(Approve all \\(1\\))';
   await main.page.waitForSelector(approveAll);
+  all.unshift(email('new', { createdAt: new Date().toISOString() }));
+  await main.click(approveAll);
+  await main.reads('.question p', /^Approve 1 draft\?/);
+  await main.click('.question button::-p-text(Cancel)');
   await main.click('[role=tab]::-p-text(Overview)');
   await main.page.waitForSelector('.to-review');
   expect(await main.has(approveAll)).toBe(false);

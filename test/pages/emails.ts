@@ -164,7 +164,10 @@ export function queueAnswers(emails: EmailQueueItem[]) {
     },
     getEmailIdsToReview: ({ campaignId }: { campaignId?: string }) => ({
       ok: true as const,
-      ids: of(campaignId).flatMap(({ id, status }) => (status === 'pending_review' ? [id] : [])),
+      // The latest come last here, and first in the queue.
+      ids: of(campaignId)
+        .flatMap(({ id, status }) => (status === 'pending_review' ? [id] : []))
+        .reverse(),
     }),
     getEmailStats({ campaignId }: { campaignId?: string }) {
       const all = of(campaignId);

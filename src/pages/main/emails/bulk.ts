@@ -27,9 +27,11 @@ export async function approveAll(): Promise<void> {
   const { agentId } = scope();
   const found = await answerTo(tarvo.getEmailIdsToReview(scope()));
   if (!found.ok) return emailActionError(found);
+  // The latest come last, and the page may not have heard of them yet.
+  const known = found.ids.slice(0, found.ids.findLastIndex((id) => book.emails.has(id)) + 1);
   // Asked now, since drafts may have arrived while the ids were read.
   const unseen = new Set(unseenDrafts());
-  const ids = found.ids.filter((id) => !unseen.has(id));
+  const ids = known.filter((id) => !unseen.has(id));
   if (ids.length === 0) return;
   const question = `Approve ${several(ids.length, 'draft')}? Nothing is sent until you choose to send.`;
   if (!(await confirmDialog(question, { yes: 'Approve' })) || !(await storeEdits(ids))) return;
