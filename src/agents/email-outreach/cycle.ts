@@ -208,7 +208,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   const left = target - fromList;
   say(work, `Looking for ${several(left, 'prospect')} (${today}/${goal} today)...`);
   const found = await discover(work, sources);
-  if (config.shouldStop?.()) return { isComplete: false, drafts: [] };
+  if (!found || config.shouldStop?.()) return { isComplete: false, drafts: [] };
   if (found.length === 0) {
     say(work, 'No new candidates surfaced this cycle — will try a different source next run.');
     return done;

@@ -9,11 +9,13 @@ import { type DiscoveryAdapter, runAdapter } from './sources/sources.ts';
 import { campaignCursors, changeState, loadState } from './state.ts';
 
 const SOURCES_A_RUN = 2;
+export const OFFLINE = 'There is no internet connection. The search goes on when it is back.';
 
+/** Undefined without a network. Then the same sources have their turn next time. */
 export async function discover(
   work: CampaignWork,
   sources: DiscoveryAdapter[],
-): Promise<ProspectCandidate[]> {
+): Promise<ProspectCandidate[] | undefined> {
   const { config, emails, agentId, stateFile, campaign } = work;
   const state = loadState(stateFile);
   const cursors = { ...campaignCursors(state, campaign.id) };
@@ -58,6 +60,10 @@ export async function discover(
       // The failure may concern this source alone, such as a missing browser. The others still run.
       say(work, `⚠️ ${source.label} discovery failed: ${messageOf(error)}`);
     }
+  }
+  if (found.length === 0 && !config.shouldStop?.() && !(await work.hasNetwork())) {
+    reportBlocked(work, OFFLINE, 'warn');
+    return undefined;
   }
   changeState(stateFile, (now) => {
     now.campaignCursors[campaign.id] = cursors;

@@ -18,6 +18,7 @@ import {
 import { chooseAddress, emailChoiceLine, type Person, readerOf } from './address-ladder.ts';
 import type { VerifiedEmail } from './addresses.ts';
 import type { ProspectCandidate, SiteContacts } from './candidate.ts';
+import { OFFLINE } from './discovery.ts';
 import { dossierText, ownWords, talksToModels, withoutThreats } from './dossier.ts';
 import { handleOf, labelOf } from './email-people.ts';
 import { earlyDedupeCheck, objectionTo } from './objections.ts';
@@ -82,7 +83,7 @@ export async function qualifyAndDraftOne(
     say(work, `Reading ${domain} for contact info...`);
     contacts = await findContacts(domain, context);
     if (contacts.isOffline) {
-      reportBlocked(work, 'There is no internet connection. The search goes on when it is back.', 'warn');
+      reportBlocked(work, OFFLINE, 'warn');
       return 'stop';
     }
     words = await ownWords(domain, context);

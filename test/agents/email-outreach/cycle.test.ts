@@ -65,6 +65,21 @@ it('finds people and drafts an e-mail to each for review, without a browser', as
   expect(agent.drafts()).toHaveLength(2);
 });
 
+it('says that there is no network, and looks in the same place once there is one', async () => {
+  let isOnline = false;
+  const agent = emailAgent({ icpProfile }, { hasNetwork: async () => isOnline });
+  const told = () => agent.emails.activeOrganicCampaigns('a')[0]?.found_nobody;
+  const asked = () => agent.visits.splice(0);
+  await agent.run({ force: true });
+  const first = asked();
+  expect(first).toHaveLength(1);
+  expect(told()).toBe('There is no internet connection. The search goes on when it is back.');
+  isOnline = true;
+  await agent.run({ force: true });
+  expect(asked()).toEqual(first);
+  expect(told()).toMatch(/^No good-fit prospect/);
+});
+
 it('drafts for the mailbox that the campaign has by then', async () => {
   const agent = agentWith(TWO);
   const { emails } = agent;
