@@ -1,7 +1,10 @@
+import { setTimeout } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { openPage, scanConversation } from '../../src/sites/own-posts/reading.ts';
 import { followRequests, isComplete } from '../../src/sites/requests.ts';
 import type { Site } from '../doubles/sites.ts';
 import { type OpenSite, openSite } from './open-site.ts';
+import { openX } from './x-setup.ts';
 
 let setup: OpenSite;
 beforeEach(async () => {
@@ -39,4 +42,27 @@ test('a page waits for its requests, also after its address changed, but not for
   await setup.page.evaluate(ask);
   await setup.page.evaluate(() => history.pushState({}, '', '/chat'));
   expect([await isCompleteAfter(4000), await isCompleteAfter(6000)]).toEqual([false, true]);
+});
+
+test('the answers to a post are all read, even if the site takes its time for them', async () => {
+  const site = await openX();
+  await using _ = site;
+  const { x, page } = site;
+  const [{ id }] = x.write('- mila, 1h ago: How did you find your first customers?');
+  for (const author of [...Array(11).fill('otto'), 'ada']) x.post(author, 'Through a friend.', id);
+  const { site: answer } = x;
+  const more = Promise.withResolvers<void>();
+  x.site = async (request) => {
+    if (request.url.searchParams.has('from')) {
+      more.resolve();
+      await setTimeout(2500);
+    }
+    return answer(request);
+  };
+  const postUrl = `https://x.com/mila/status/${id}`;
+  await openPage(page, 'twitter', postUrl);
+  await page.evaluate(() => scrollBy(0, 9999));
+  await more.promise;
+  const read = await scanConversation(page, { platform: 'twitter', postUrl, handle: 'ada' });
+  expect(read).toMatchObject({ isAnswered: true });
 });

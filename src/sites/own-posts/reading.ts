@@ -6,7 +6,7 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { type Ms, messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
 import { scrollOn } from '../own-list.ts';
 import { actOnPage } from '../page-functions.ts';
-import { hasAllData } from '../requests.ts';
+import { hasAllData, isComplete } from '../requests.ts';
 import * as threads from '../threads/navigation.ts';
 import { readThreadsRows } from '../threads/rows.ts';
 import * as x from '../x/navigation.ts';
@@ -33,6 +33,7 @@ const MAX_LOOKS_FOR_ALL = 40;
 /** A slow site shows nothing new for a moment, although there is more. */
 const LOOKS_WITHOUT_NEWS = 2;
 const MAX_SCROLLS = 5;
+const MORE_MS = 8000;
 
 const readers = { twitter: readXRows, threads: readThreadsRows };
 
@@ -72,6 +73,8 @@ export async function scanConversation(
     known = shown;
     await actOnPage(page, scrollOn, SCROLL_PIXELS);
     await pause(1000);
+    // While more answers are on their way, the conversation seems to end here.
+    await isComplete(page, { ms: MORE_MS });
   }
   await actOnPage(page, scrollOn, -2 * MAX_SCROLLS * SCROLL_PIXELS);
   return { isAnswered: false, isWhole, postedAt };
