@@ -173,13 +173,15 @@ export function createEmit(
 
 /** The result for `health.ts`, which ignores drafts. */
 export function resultOf(report: RunReport): RunResult {
+  const { found, strangePage } = report;
   return deriveRunOutcome({
     runError: report.failure,
     rateLimited: report.rateLimited,
     sawLoginWall: report.loggedOut,
     posts: report.posts,
     replies: report.replies,
-    yieldState: { sawYield: report.found !== null, scraped: report.found?.scraped },
+    // While a site is down, nobody can tell whether the agent could read it.
+    yieldState: found && (hasRead(report) || strangePage !== 'error') ? { sawYield: true, ...found } : {},
   });
 }
 

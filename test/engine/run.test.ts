@@ -117,6 +117,20 @@ test.each<[string, (work: PageWork) => unknown]>([
   expect(findAgent(store, 'a')?.wayOut).toBeUndefined();
 });
 
+test('an agent goes on after the servers of its site were down for several runs', async () => {
+  const { engine: service, store } = engine({
+    runCycle({ emit }) {
+      emit('yield', { scraped: 0, filtered: 0 });
+      emit('strange-page', { isError: true });
+    },
+  });
+  for (let run = 0; run < 7; run++) await service.enqueueAgentRun('a', { force: true });
+  expect(findAgent(store, 'a')).not.toHaveProperty('healthReason');
+  expect(findAgent(store, 'a')?.idleReason).toBe(
+    'Threads does not work at the moment: its server answers with an error.',
+  );
+});
+
 test.each([true, false])('without a network, an agent stays as it was: logged in, %s', async (loggedIn) => {
   const runCycle = ({ emit }: PageWork) => emit('status', 'needs-login');
   const { engine: service, host, browser } = engine({ agents: [agent('a', { loggedIn })], runCycle });
