@@ -2,7 +2,7 @@
 // Nothing is published or stored here.
 
 import type { AgentModule, NewDraft, Target, Work } from '../engine/engine.ts';
-import { createBadHours, USELESS_MODEL } from '../generation/generation.ts';
+import { createBadHours, UNUSABLE_TEXT, USELESS_MODEL } from '../generation/generation.ts';
 import {
   type Agent,
   answerType,
@@ -60,11 +60,12 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       badHours.end(key);
       rememberTarget(agent, target.context);
     }
-    work.emit('held-back', { reason: `${USELESS_MODEL}.`, wayOut: 'model' });
-    say(work, `${USELESS_MODEL}.`, 'warn');
-    if (useless.has(agent.id)) return 'over';
+    const isAgain = useless.has(agent.id);
+    const reason = isAgain ? `${USELESS_MODEL}.` : UNUSABLE_TEXT;
+    work.emit('held-back', { reason, wayOut: isAgain ? 'model' : undefined });
+    say(work, reason, 'warn');
     useless.add(agent.id);
-    return 'declined';
+    return isAgain ? 'over' : 'declined';
   }
 
   const draftAnswer =

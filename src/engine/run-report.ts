@@ -1,6 +1,6 @@
 // Collects what a run reports while it works, and describes its result in words.
 
-import { type LlmError, USELESS_MODEL } from '../generation/generation.ts';
+import { type LlmError, UNUSABLE_TEXT, USELESS_MODEL } from '../generation/generation.ts';
 import {
   type Agent,
   type AgentEvent,
@@ -226,7 +226,7 @@ export function whyNothing(report: RunReport): Reason {
   if (hasRead(report)) return { note: answers > 0 ? NOTHING_NEW : ALL_KNOWN };
   if (findsPeople) return { note: NOBODY_NEW };
   if (found) return { note: `${site} showed nothing that the agent could read.` };
-  return answers > 0 ? { note: `${USELESS_MODEL}.`, wayOut: 'model' } : { note: UNEXPLAINED };
+  return { note: answers > 0 ? UNUSABLE_TEXT : UNEXPLAINED };
 }
 
 /** What kept the agent from its work; undefined if it told nothing of the kind. */
@@ -297,13 +297,16 @@ export function reasonsOf(report: RunReport, end: { killed: boolean; stopped: bo
 
 /**
  * What the card says after this run. If the agent did not get to its work, what the user has to end is still there,
- * and after a pause nothing new is known at all.
+ * and after a pause nothing new is known at all. A model that writes nothing usable twice in a row needs the user.
  */
 export function reasonsAfter(before: CardReasons, report: RunReport, told: CardReasons): CardReasons {
   const { isSkipped, found, answers } = report;
   const hasBegun = found !== null || answers > 0;
   const isKept = isSkipped || (before.wayOut && told.idleReason && !told.wayOut && !hasBegun);
-  return isKept ? reasonsOnCard(before) : told;
+  if (isKept) return reasonsOnCard(before);
+  const isUselessAgain =
+    told.idleReason === UNUSABLE_TEXT && (before.idleReason === UNUSABLE_TEXT || before.wayOut === 'model');
+  return isUselessAgain ? reasonsOnCard({ idleReason: `${USELESS_MODEL}.`, wayOut: 'model' }) : told;
 }
 
 export const TOOK_TOO_LONG = 'The run took too long and was ended.';

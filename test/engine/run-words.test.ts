@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { emptyReport, type RunReport, reasonsOf, wordsFor } from '../../src/engine/run-report.ts';
+import {
+  type CardReasons,
+  emptyReport,
+  type RunReport,
+  reasonsAfter,
+  reasonsOf,
+  wordsFor,
+} from '../../src/engine/run-report.ts';
 
 const ended = { killed: false, stopped: false };
 const read = (scraped: number, filtered = 0) => ({ found: { scraped, filtered } });
@@ -20,7 +27,7 @@ test.each<[Partial<RunReport>, string | undefined]>([
   [{ ...read(9, 2) }, 'known already'],
   [{ ...read(9, 2), answers: 1, modelFailure: new Error('Overloaded') }, 'gave no answer: Overloaded'],
   [{ ...read(0), answers: 1 }, 'showed nothing'],
-  [{ answers: 1 }, 'nothing that can be sent'],
+  [{ answers: 1 }, 'nothing that can be sent this time'],
   [{}, 'without a result'],
   [{ ...read(9), blockReason: '10 drafts wait.' }, '10 drafts wait.'],
   [{ blockReason: '10 drafts wait.', replies: 1 }, undefined],
@@ -28,4 +35,15 @@ test.each<[Partial<RunReport>, string | undefined]>([
 ])('the card of an agent whose run ended with %o says "%s"', (some, idle) => {
   const { idleReason } = reasonsOf({ ...emptyReport('twitter-reply'), ...some }, ended);
   expect(idleReason).toEqual(idle && expect.stringContaining(idle));
+});
+
+test('only a model whose texts are unusable in one run after the other needs the user, until it writes again', () => {
+  let card: CardReasons = {};
+  const after = (some: Partial<RunReport>) => {
+    const report = { ...emptyReport('twitter-post'), answers: 1, ...some };
+    card = reasonsAfter(card, report, reasonsOf(report, ended));
+    return card.wayOut === 'model';
+  };
+  const runs = [{}, {}, {}, { posts: 1 }, {}, { posts: 1 }, {}, {}];
+  expect(runs.map(after)).toEqual([false, true, true, false, false, false, false, true]);
 });

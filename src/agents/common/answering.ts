@@ -13,7 +13,7 @@ import {
   type Target,
   type Written,
 } from '../../engine/engine.ts';
-import { isDailyLimit, USELESS_MODEL } from '../../generation/generation.ts';
+import { isDailyLimit, UNUSABLE_TEXT, USELESS_MODEL } from '../../generation/generation.ts';
 import {
   type AgentState,
   answerType,
@@ -109,7 +109,9 @@ export async function answerTargets<Config, State extends AgentState>(
     }
   }
   if (unusable > 0 && written === 0) {
-    askUser(work, `${USELESS_MODEL}.`, 'model', (_, msg, level) => say(msg, level));
+    const tell = (_: unknown, msg: string, level?: LogLevel) => say(msg, level);
+    if (unusable >= MAX_TROUBLES) askUser(work, `${USELESS_MODEL}.`, 'model', tell);
+    else reportBlocked(work, UNUSABLE_TEXT, 'warn', tell);
   }
   return written;
 }

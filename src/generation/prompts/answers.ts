@@ -27,6 +27,9 @@ const UNREADABLE = { reply: '', reason: 'the answer could not be read', isUnread
 /** The message to the user when most answers are unusable. */
 export const USELESS_MODEL = 'The model writes nothing that can be sent. Check which model this agent uses';
 
+/** The message for a single such answer, which may be chance, such as a text that repeats an earlier one. */
+export const UNUSABLE_TEXT = 'The model wrote nothing that can be sent this time. The agent tries again.';
+
 /** The message to the user when the model's judgements are unusable. */
 export const UNREADABLE_MODEL = "The model's answers cannot be read. Check which model this agent uses";
 

@@ -8,6 +8,7 @@ export {
   type ReplyEnvelope,
   readHeaded,
   UNREADABLE_MODEL,
+  UNUSABLE_TEXT,
   UnreadableAnswer,
   USELESS_MODEL,
   withoutFence,
