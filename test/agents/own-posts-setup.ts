@@ -141,6 +141,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
   );
 
   return {
+    host,
     store,
     /** Adds a second agent that watches the same posts. */
     double: () => store.saveAgents(store.loadAgents().flatMap((agent) => [agent, { ...agent, id: 'b' }])),

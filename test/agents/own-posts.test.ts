@@ -528,6 +528,20 @@ test('an unreadable page changes nothing; a post that is missing twice is no lon
   expect(watch.lines()).toContain('Stopped monitoring a post: the post is deleted or unavailable.');
 });
 
+test('the last look at a post waits for the network', async () => {
+  const { site, feed, by } = begin('x', '- ada, 5h ago: Freelancers lose more money to politeness.');
+  const watch = watchPosts(site);
+  await watch.check();
+  await setTimeout(72 * 60 * 60_000);
+  feed.post('rude', 'You are an idiot and your advice is worth nothing.', by('ada').id);
+  for (const isOnline of [false, true]) {
+    vi.mocked(watch.host.hasNetwork).mockResolvedValue(isOnline);
+    await site.page.setOfflineMode(!isOnline);
+    await watch.check();
+  }
+  expect(waitingIn(watch)).toEqual(['rude']);
+});
+
 test('posts are not given up while the site shows nothing at all, whatever it says about that', async () => {
   const { site, feed } = begin('x');
   const watch = watchPosts(site);

@@ -78,6 +78,8 @@ export function createCheck(
       const { page, book } = counted;
       const work = site === 'twitter' ? { ...counted, page: meteredPage(page, { book, account }) } : counted;
       const isSiteUp = await scanProfile(work, agent, site, watched);
+      // Each post is looked at once more after its time, which must not be now.
+      if (!isSiteUp && !(await host.hasNetwork())) throw new Error('There is no internet connection.');
       // Checked before anything is written: with another account logged in, every answer would be refused.
       await confirmAccount(work, site, account);
       const { due, expired } = dueRecords(watched.posts());
