@@ -76,9 +76,9 @@ test('switching an agent off pauses its one-time windows, and the answers name t
   });
 
   // It never ran all the time, and does not begin to when it is switched on again.
-  expect((await ask('POST', '/agents/a/scheduler', { on: true })).next).toContain(
-    new Date(endsAt).toISOString(),
-  );
+  const again = await ask('POST', '/agents/a/scheduler', { on: true });
+  expect(again.next).toContain(new Date(endsAt).toISOString());
+  expect(again.next).toContain('Switch it on once more only if the user wants it to run all the time.');
   const { schedulerOn, plannedRuns } = (await ask('GET', '/agents/a')).agent;
   expect([schedulerOn, plannedRuns.length]).toEqual([false, 8]);
 });

@@ -251,11 +251,21 @@ export function createEdits(
       const answer = await (body.on === true ? switchOn(checked.agent) : switchOff(agentId));
       if (!answer.ok) return answer;
       const warning = warningFor(body.expectedRevision);
-      const sentence = next.afterScheduler(getAgentOr404(store, agentId), plannedRuns(store, agentId));
-      return editConfirmation(agentId, ['schedulerOn'], { on: 'schedulerOn' }, { warning, next: sentence });
+      const agent = getAgentOr404(store, agentId);
+      const sentence = next.afterScheduler(agent, plannedRuns(store, agentId));
+      const isOneTimeOnly = body.on === true && !agent.schedulerOn;
+      return editConfirmation(
+        agentId,
+        ['schedulerOn'],
+        { on: 'schedulerOn' },
+        { warning, next: isOneTimeOnly ? `${sentence} ${AGAIN}` : sentence },
+      );
     },
   };
 }
+
+const AGAIN =
+  'It had only run at such times before. Switch it on once more only if the user wants it to run all the time.';
 
 const warningFor = (revision: unknown) => (isMissing(revision) ? UNPROTECTED : undefined);
 
