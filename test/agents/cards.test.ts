@@ -175,6 +175,18 @@ describe.each(CASES)('$what', ({ bring, card, spares = [], meets = /./, settings
   });
 });
 
+test.each(AGENTS.filter(([kind]) => /^reddit-(reply|dm)/.test(kind)))(
+  '%s %s: new terms end the search at its first page',
+  async (kind, approvalMode) => {
+    const keywords = ['invoice', 'late client', 'contract'];
+    const agent = await world.employ(kind, { approvalMode, ...ONE_PLACE, keywords });
+    world.wantsTerms = true;
+    await agent.run();
+    expect(agent.lines().filter((line) => line.startsWith('Searching')).length).toBeLessThan(2);
+    expect(agent.card()).toMatch(/^Needs you \(site\): Reddit shows a page/);
+  },
+);
+
 test.each(AGENTS)('%s %s: off, scheduled, and paused', async (kind, approvalMode) => {
   const { agent, engine, card } = await world.employ(kind, { approvalMode, schedulerOn: false });
   expect(card()).toBe('Off');

@@ -31,7 +31,7 @@ export {
   waitForLinkedIn,
   withLinkedInLimits,
 } from './linkedin-account.ts';
-export { asksForLogin, waitForLogin } from './login.ts';
+export { asksForLogin, isRedditWaiting, waitForLogin } from './login.ts';
 export { type Meter, type MeteredPage, meteredPage } from './metered-page.ts';
 export { recordResearch } from './next-post.ts';
 export {

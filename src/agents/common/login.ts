@@ -2,7 +2,7 @@
 
 import { isLoginAddress, type LoginPlatform } from '../../browser/browser.ts';
 import type { PageWork } from '../../engine/engine.ts';
-import { platformLogins } from '../../sites/sites.ts';
+import { platformLogins, reddit } from '../../sites/sites.ts';
 import { rest, say } from './work.ts';
 
 const LOOK_MS = 5_000;
@@ -31,4 +31,11 @@ export async function waitForLogin(work: PageWork, platform: LoginPlatform): Pro
   }
   say(work, 'Login timeout — skipping cycle.', 'error');
   return false;
+}
+
+/** Whether Reddit wants something from the user before it shows anything else. */
+export async function isRedditWaiting(work: PageWork): Promise<boolean> {
+  const isWaiting = await reddit.wantsUser(work.page);
+  if (isWaiting) say(work, 'Reddit shows a page that agents do not know. This run ends here.', 'warn');
+  return isWaiting;
 }

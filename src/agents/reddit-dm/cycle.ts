@@ -4,7 +4,14 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { MINUTE, type RedditDmCandidate, several } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, reportBlocked, restMinutes, say, waitForLogin } from '../common/common.ts';
+import {
+  confirmAccount,
+  isRedditWaiting,
+  reportBlocked,
+  restMinutes,
+  say,
+  waitForLogin,
+} from '../common/common.ts';
 import { processCandidates, roomForDrafts } from '../prospecting/prospecting.ts';
 import { isAccountReady } from './account.ts';
 import {
@@ -146,7 +153,7 @@ export async function findOne(work: RedditDmWork): Promise<number | undefined> {
 async function openReddit(work: RedditDmWork): Promise<RedditDmWork | undefined> {
   await reddit.navigate(work.page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);
-  if (!(await waitForLogin(work, 'reddit'))) return undefined;
+  if (!(await waitForLogin(work, 'reddit')) || (await isRedditWaiting(work))) return undefined;
   const redditUsername = await confirmAccount(work, 'reddit', work.persona.redditUsername, {
     mayLeave: true,
   });

@@ -8,6 +8,7 @@ import {
   answerTargets,
   blockReason,
   confirmAccount,
+  isRedditWaiting,
   knownStanding,
   reportBlocked,
   say,
@@ -76,7 +77,7 @@ async function openReddit(work: RedditWork): Promise<RedditWork | undefined> {
   const { page, persona, config, emit, stateFile } = work;
   await reddit.navigate(page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);
-  if (!(await waitForLogin(work, 'reddit'))) return undefined;
+  if (!(await waitForLogin(work, 'reddit')) || (await isRedditWaiting(work))) return undefined;
   const redditUsername = await confirmAccount(work, 'reddit', persona.redditUsername, { mayLeave: true });
   const own = { ...work, persona: { ...persona, redditUsername } };
 

@@ -2,7 +2,7 @@
 // and opens no post that its listing already rules out.
 
 import { reddit } from '../../sites/sites.ts';
-import { readScrollingList, say, searchVariants } from '../common/common.ts';
+import { isRedditWaiting, readScrollingList, say, searchVariants } from '../common/common.ts';
 import { createPostFilter, isOnTopic, type PostFilter } from './candidates.ts';
 import type { RedditWork } from './settings.ts';
 
@@ -31,6 +31,7 @@ interface Search {
   pages: number;
   rowsRead: number;
   hasSearched: boolean;
+  isWaiting: boolean;
 }
 
 /** Unreadable pages count as empty, unless the site shows that it wants the account to read less. */
@@ -44,7 +45,15 @@ export async function collectCandidates(
     isAnswered,
     ownUsername: work.persona.redditUsername,
   });
-  const search: Search = { work, wanted, postFilter, pages: 0, rowsRead: 0, hasSearched: false };
+  const search: Search = {
+    work,
+    wanted,
+    postFilter,
+    pages: 0,
+    rowsRead: 0,
+    hasSearched: false,
+    isWaiting: false,
+  };
   const open = subreddits.filter((name) => !closed.has(name.toLowerCase()));
   const places = rotated(open, subredditOffset);
 
@@ -71,7 +80,8 @@ export async function collectCandidates(
 }
 
 const hasEnough = ({ postFilter, wanted }: Search) => postFilter.passed.length >= wanted;
-const mayLoad = ({ pages, work }: Search) => pages < MAX_PAGES && !work.config.shouldStop?.();
+const mayLoad = ({ pages, isWaiting, work }: Search) =>
+  pages < MAX_PAGES && !isWaiting && !work.config.shouldStop?.();
 
 async function readHomeFeed(search: Search): Promise<void> {
   const { work, postFilter } = search;
@@ -149,6 +159,7 @@ async function load(
   if (rows.length === 0 && (await reddit.detectBlockPage(search.work.page))) {
     throw new reddit.SoftLimitError('searching');
   }
+  search.isWaiting = rows.length === 0 && (await isRedditWaiting(search.work));
   search.rowsRead += rows.length;
   return rows;
 }

@@ -1,8 +1,9 @@
-// The page that Reddit shows in place of others to an account that reads too much. The account is not banned,
-// and everything works again after half an hour.
+// Pages that Reddit shows in place of others. The one for an account that reads too much is no ban: everything
+// works again after half an hour. Others want something from the user first.
 
 import type { Page } from 'puppeteer-core';
 import { readPage } from '../page-functions.ts';
+import { waitForElement } from '../settled.ts';
 
 const BLOCK_PHRASES =
   /blocked by network security|whoa there,? pardner|you['’]?re doing that too much|take a break for a couple of minutes/i;
@@ -33,4 +34,14 @@ export async function detectBlockPage(page: Page, content = REDDIT_CONTENT_SELEC
     content,
   ).catch(() => undefined);
   return shown !== undefined && !shown.hasContent && isBlockText(shown.text);
+}
+
+/**
+ * Whether the page wants something from the user first, such as new terms accepted. All usual pages lead to
+ * communities. A page that does not load, or is blocked, wants nothing. Never throws.
+ */
+export async function wantsUser(page: Page): Promise<boolean> {
+  if (await waitForElement(page, 'a[href*="/r/"]').catch(() => true)) return false;
+  const text = await readPage(page, (dom) => dom.linesOf(document.body)).catch(() => '');
+  return /^https:/.test(page.url()) && text.trim() !== '' && !isBlockText(text);
 }

@@ -14,7 +14,7 @@ export {
   subredditUrl,
   userName,
 } from './addresses.ts';
-export { detectBlockPage, SoftLimitError } from './blocks.ts';
+export { detectBlockPage, SoftLimitError, wantsUser } from './blocks.ts';
 export {
   type ChatAddress,
   chatUrlOf,
