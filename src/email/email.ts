@@ -99,6 +99,7 @@ export function createEmail(host: Host, services: EmailServices) {
       deleteCampaign,
       keepTimes: sending.keepTimes,
       refusedLogin: sending.refusedLogin,
+      mailboxOf: sending.mailboxOf,
       isListBusy,
     }),
     campaignEditing(host, { ...services, db }),

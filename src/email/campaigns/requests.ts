@@ -11,8 +11,10 @@ import {
   type Handlers,
   type IpcResult,
   orRefusal,
+  WEEK,
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
+import type { Sending } from '../sending/sending.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { campaignOutlook, type OutlookServices } from './outlook.ts';
 import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
@@ -28,6 +30,7 @@ export interface CampaignServices extends Pick<OutlookServices, 'isPaused' | 'is
   deleteCampaign(campaign: Pick<StoredCampaign, 'id' | 'agent_id'>): void;
   /** Why the campaign's mailbox refuses the user's login. */
   refusedLogin(campaign: Pick<StoredCampaign, 'id' | 'agent_id'>): string | undefined;
+  mailboxOf: Sending['mailboxOf'];
   /** Gives planned e-mails other times if the campaign's new settings ask for them. */
   keepTimes(): void;
   /** Puts a run that the user asked for into the queue, and returns at once. */
@@ -49,7 +52,10 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
     if (Object.keys(missing).length > 0) db.updateCampaign(campaign.id, missing);
     const whole = { ...campaign, ...missing };
     const outlook = campaignOutlook(whole, profile, services);
-    return { ...whole, outlook: outlook && { ...outlook, need: needOf(whole, profile) } };
+    return {
+      ...whole,
+      outlook: outlook && { ...outlook, need: needOf(whole, profile), crowded: crowdedIn(whole) },
+    };
   }
 
   function needOf(campaign: CampaignOverview, profile: Agent): CampaignOutlook['need'] {
@@ -57,6 +63,14 @@ export function campaignRequests(host: Host, services: CampaignServices): Handle
     if (refused) return { reason: refused, wayOut: 'mailbox' };
     const { idleReason, wayOut } = profile;
     return idleReason && wayOut === 'model' ? { reason: idleReason, wayOut } : undefined;
+  }
+
+  function crowdedIn(campaign: CampaignOverview): CampaignOutlook['crowded'] {
+    const [first, last] = [campaign.next_activity, campaign.last_activity].map((at) => Date.parse(at ?? ''));
+    if (!(last - Math.max(first, Date.now()) > WEEK)) return undefined;
+    const { id: campaign_id, agent_id } = campaign;
+    const mailbox = services.mailboxOf({ account_id: null, campaign_id, agent_id });
+    return mailbox ? { mailbox: mailbox.from_email, perDay: mailbox.daily_cap, last } : undefined;
   }
 
   function save(agentId: string, input: CampaignInput): AnswerOf<'email-save-campaign'> {

@@ -247,6 +247,7 @@ type Counts = Pick<
   | 'failed'
   | 'held'
   | 'next_activity'
+  | 'last_activity'
   | 'missed'
   | 'missed_since'
 >;
@@ -350,7 +351,7 @@ const OVERVIEW = `
         WHERE agent_id = c.agent_id AND campaign_id = c.id AND deleted_at IS NULL)) AS researched,
     coalesce(n.drafted, 0) AS drafted, coalesce(q.awaiting_review, 0) AS awaiting_review,
     coalesce(n.scheduled, 0) AS scheduled, coalesce(n.sent, 0) AS sent, coalesce(q.failed, 0) AS failed,
-    n.next_activity, coalesce(q.missed, 0) AS missed, q.missed_since,
+    n.next_activity, n.last_activity, coalesce(q.missed, 0) AS missed, q.missed_since,
     (SELECT count(*) FROM email_reply_protection r WHERE r.campaign_id = c.id AND ${WAITS_FOR_LOOK}) AS held
   FROM campaigns c
   LEFT JOIN (
@@ -358,7 +359,8 @@ const OVERVIEW = `
       count(*) AS drafted,
       count(scheduled_at) FILTER (WHERE status = 'approved') AS scheduled,
       count(*) FILTER (WHERE status = 'sent') AS sent,
-      min(scheduled_at) FILTER (WHERE status = 'approved') AS next_activity
+      min(scheduled_at) FILTER (WHERE status = 'approved') AS next_activity,
+      max(scheduled_at) FILTER (WHERE status = 'approved' AND scheduled_at = given_at) AS last_activity
     FROM messages WHERE agent_id = ?1 AND deleted_at IS NULL GROUP BY campaign_id) n ON n.campaign_id = c.id
   LEFT JOIN (
     SELECT campaign_id, count(*) FILTER (WHERE status = 'failed') AS failed,

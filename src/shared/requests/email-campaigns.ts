@@ -186,6 +186,8 @@ export interface CampaignOutlook {
   issues?: number;
   /** What only the user can end, and where: a refused login of its mailbox, or trouble with the language model. */
   need?: { reason: string; wayOut: 'mailbox' | 'model' };
+  /** The mailbox whose limit spreads what is planned over more than a week, until `last`. */
+  crowded?: { mailbox: string; perDay: number; last: Ms };
   /** Why the last search found nobody new, unless the campaign has a more important problem. */
   trouble?: string;
 }
@@ -201,6 +203,8 @@ export interface CampaignOverview extends EmailCampaign {
   held?: number;
   /** The next planned e-mail. */
   next_activity: string | null;
+  /** The last planned e-mail of those whose times the user has not chosen. */
+  last_activity?: string | null;
   /** E-mails that could not leave for days, so that the user decides about them again. */
   missed?: number;
   /** When the first of them should have left. */

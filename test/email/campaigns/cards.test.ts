@@ -52,6 +52,16 @@ test.each<[string, (desk: Desk) => void, string]>([
     },
     'active: Waits for you: 30 first emails to review. Then it looks for more people.',
   ],
+  [
+    'its mailbox cannot keep up with what is planned',
+    ({ db, draft, mailbox }) => {
+      mailbox('ada@pots.example');
+      for (const day of ['03', '12']) {
+        db.setSchedule(draft(`p${day}@pots.example`).id, `2026-03-${day}T10:00:00.000Z`, true);
+      }
+    },
+    `active: ${LOOKS} ada@pots.example sends 50 a day at most, so the last planned email leaves Mar 12.`,
+  ],
 ])('in the way: %s', async (_what, bring, card) => {
   at(Date.parse('2026-03-02T13:00:00'));
   const desk = campaignsAt();

@@ -22,6 +22,7 @@ export function campaignsAt(server = NOWHERE) {
     },
     keepTimes: desk.sending.keepTimes,
     refusedLogin: desk.sending.refusedLogin,
+    mailboxOf: desk.sending.mailboxOf,
     searchNow,
     isPaused: () => false,
     isListBusy: () => false,

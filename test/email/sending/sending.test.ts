@@ -441,6 +441,7 @@ test('when a campaign gets another mailbox, first e-mails use it, and follow-ups
     deleteCampaign: () => {},
     keepTimes: () => {},
     refusedLogin: () => undefined,
+    mailboxOf: () => null,
     searchNow: () => ({ ok: true }),
     isPaused: () => false,
     isListBusy: () => false,

@@ -16,7 +16,7 @@ const people = (count = 0) => (count === 1 ? '1 person' : `${count} people`);
 
 export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook' | 'source'>): string {
   if (!outlook) return '';
-  const { kind, at, count, issues, trouble } = outlook;
+  const { kind, at, count, issues, trouble, crowded } = outlook;
   const isList = source !== 'organic';
   const work = isList ? 'Works through its list' : 'Looks for people';
   const next = {
@@ -30,5 +30,9 @@ export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook
     done: 'Its list is worked through.',
   }[kind];
   if (issues) return `${next} ${several(issues, 'row')} ${issues === 1 ? 'needs' : 'need'} you.`;
+  if (crowded) {
+    const { mailbox, perDay, last } = crowded;
+    return `${next} ${mailbox} sends ${perDay} a day at most, so the last planned email leaves ${relativeDay(new Date(last).toISOString())}.`;
+  }
   return trouble ? `${next} The last search brought nobody new.` : next;
 }
