@@ -41,8 +41,10 @@ export function emailAgents(common: Partial<Agent>): Agent[] {
 
 /** Undefined where this computer has no mail server. The mailbox is added by hand, as everybody does. */
 export async function startMail() {
-  if (!existsSync('/usr/sbin/dovecot')) {
-    console.log('E-mails cannot leave the sandbox: for a mail server, install dovecot.');
+  if (!['imap', 'submission'].every((program) => existsSync(`/usr/lib/dovecot/${program}`))) {
+    console.log(
+      'E-mails cannot leave the sandbox: for a mail server, install dovecot-imapd and dovecot-submissiond.',
+    );
     return undefined;
   }
   const server = await startMailServer();

@@ -34,13 +34,43 @@ default_internal_user = ${me.username}
 default_login_user = ${me.username}
 default_internal_group = ${group}
 `;
+  const { uid, gid } = isRoot ? owner : me;
   const listener = (name: string, port: number, isEncrypted: boolean) => `
   inet_listener ${name} {
-    address = 127.0.0.1
     port = ${port}
     ssl = ${isEncrypted ? 'yes' : 'no'}
   }`;
-  return `
+  const until23 = `
+ssl_cert = <${folder}/certificate.pem
+ssl_key = <${folder}/key.pem
+passdb {
+  driver = static
+  args = password=${password}
+}
+userdb {
+  driver = static
+  args = uid=${uid} gid=${gid} home=${homes}/%Lu allow_all_users=yes
+}
+mail_location = maildir:~/Maildir`;
+  const since24 = `
+dovecot_config_version = 2.4.0
+dovecot_storage_version = 2.4.0
+ssl_server_cert_file = ${folder}/certificate.pem
+ssl_server_key_file = ${folder}/key.pem
+passdb static {
+  password = ${password}
+}
+userdb static {
+  fields {
+    uid = ${uid}
+    gid = ${gid}
+    home = ${homes}/%{user | lower}
+  }
+  static_allow_all_users = yes
+}
+mail_driver = maildir
+mail_path = ~/Maildir`;
+  return `${isBefore24() ? until23 : since24}
 base_dir = ${folder}/run
 state_dir = ${folder}/state
 log_path = ${folder}/log
@@ -49,22 +79,11 @@ protocols = imap submission
 listen = 127.0.0.1
 
 ssl = required
-ssl_cert = <${folder}/certificate.pem
-ssl_key = <${folder}/key.pem
 ssl_min_protocol = TLSv1.2
 
 auth_mechanisms = plain login
 auth_failure_delay = 0
-passdb {
-  driver = static
-  args = password=${password}
-}
-userdb {
-  driver = static
-  args = uid=${owner.uid ?? me.uid} gid=${owner.gid ?? me.gid} home=${homes}/%Lu allow_all_users=yes
-}
 first_valid_uid = 1
-mail_location = maildir:~/Maildir
 namespace inbox {
   inbox = yes
   separator = /${SPECIAL_FOLDERS.map(
@@ -97,4 +116,10 @@ service stats {
   chroot =
 }
 `;
+}
+
+/** Version 2.4, which came with Debian 13, has other names for some settings. */
+function isBefore24(): boolean {
+  const version = execFileSync('/usr/sbin/dovecot', ['--version'], { encoding: 'utf8' });
+  return /^2\.[0-3]\./.test(version);
 }
