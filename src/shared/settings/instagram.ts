@@ -48,9 +48,8 @@ export const META_COMMENTS_PER_RUN: Question = {
   label: 'Comments per cycle',
   intro: 'How many comments to post each time the agent runs. Keep it low - Instagram flags rapid activity.',
   start: 3,
-  range: [1, 10],
+  range: [1, 3],
   unit: 'comments / cycle',
-  warning: { above: 5, text: 'More than 5 per cycle risks triggering Instagram rate limits.' },
 };
 
 export const META_TONE = tone('ig-comment-tone', 'Comment tone', {
