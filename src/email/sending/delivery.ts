@@ -37,6 +37,8 @@ export interface EmailSendResult {
   isPassing?: true;
   /** The mail server refused the login or could not be reached, so all e-mails of the mailbox would fail. */
   isMailboxFault?: boolean;
+  /** There is no internet connection, so the mail server could not be asked. */
+  isOffline?: boolean;
   /** The login would be refused again. It is not retried, since many refusals lock a mailbox. */
   isLoginRefused?: boolean;
   /** The e-mail may have been sent nevertheless. */
@@ -218,6 +220,7 @@ export function createDelivery(services: DeliveryServices) {
       isPassing: (failure as Withheld).isPassing,
       isUncertain,
       isMailboxFault: isMailboxFault(failure),
+      isOffline: trouble === OFFLINE,
       isLoginRefused: isLoginRefused(failure),
     };
   }

@@ -53,6 +53,7 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
     run() {
       sender.noteSent();
       times.keepUp();
+      void queue.goOnOnline();
       const findBlock = findBlocksNow();
       let isAdded = false;
       const old: AddressedEmail[] = [];

@@ -47,6 +47,18 @@ export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
  * broke the connection.
  */
 const MAILBOX_REST = 15 * MINUTE;
+/** The first such rest after a server could not be reached. Each further one is twice as long. */
+const SHORT_REST = MINUTE;
+
+interface MailboxRest {
+  /** The login that has failed. */
+  state: string;
+  ms: Ms;
+  until: Ms;
+  trouble: string;
+  /** It ends as soon as there is a network. */
+  isOffline?: boolean;
+}
 
 const LONGEST_PAUSE_MS = 90_000;
 const STOPPED = new Set(['skipped', 'cancelled']);
@@ -59,7 +71,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   let restsUntil = 0;
   let currentSend: Promise<unknown> | undefined;
   let isEnding = false;
-  const resting = new Map<string, { state: string; until: number; trouble: string }>();
+  const resting = new Map<string, MailboxRest>();
   const logins = createRefusedLogins();
   /** E-mails whose failure made their mailbox pause, and when that was. */
   const failedAt = new Map<string, number>();
@@ -146,7 +158,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
 
   function recordSent({ agentId, messageId }: Waiting, message: AddressedEmail, result: EmailSendResult) {
     if (result.warning) host.sendLog({ level: 'warn', msg: result.warning, agentId });
-    logins.forget(accountOf(messageId)?.id ?? '');
+    const accountId = accountOf(messageId)?.id ?? '';
+    logins.forget(accountId);
+    resting.delete(accountId);
     tell({ phase: 'sent', agentId, messageId, email: message.email ?? undefined });
     host.trackEvent('email_sent', { agent_id: agentId });
     host.trackEvent('outreach_send_succeeded', {
@@ -189,7 +203,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     const trouble = result.isMailboxFault ? error : 'The mail server broke off.';
     const state = stateOf(account);
     if (result.isLoginRefused) logins.record(account.id, state, trouble);
-    resting.set(account.id, { state, until: Date.now() + MAILBOX_REST, trouble });
+    const ms = restAfter(result, resting.get(account.id)?.ms);
+    resting.set(account.id, { state, ms, until: Date.now() + ms, trouble, isOffline: result.isOffline });
     failedAt.set(entry.messageId, Date.now());
     if (result.isMailboxFault) block(ofAccount(), error);
   }
@@ -205,9 +220,16 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   function restOf(account: StoredEmailAccount | null): string | undefined {
     const rest = account && resting.get(account.id);
     if (!rest || rest.state !== stateOf(account)) return undefined;
-    const again =
-      logins.restOf(account.id, rest.state) ?? (rest.until > Date.now() ? 'every 15 minutes' : undefined);
+    const often = rest.ms < MAILBOX_REST ? 'within minutes' : 'every 15 minutes';
+    const next = rest.isOffline ? 'once there is a network' : often;
+    const again = logins.restOf(account.id, rest.state) ?? (rest.until > Date.now() ? next : undefined);
     return again && `Your mailbox is tried again ${again}. Last time: ${rest.trouble}`;
+  }
+
+  async function goOnOnline(): Promise<void> {
+    const offline = () => [...resting].filter(([, { isOffline }]) => isOffline);
+    if (offline().length === 0 || !(await host.hasNetwork())) return;
+    for (const [accountId] of offline()) resting.delete(accountId);
   }
 
   /** Why the mailbox refuses the user's login; undefined if it does not, or if that is not known. */
@@ -351,6 +373,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     /** Also true during pauses. */
     isSending: () => isDraining,
     restOf,
+    /** Ends the rests of mailboxes that met no network, once there is one. */
+    goOnOnline,
     refusedLogin,
     holds: (messageId: string) =>
       [queue.inHand(), ...queue.waiting()].some((entry) => entry?.messageId === messageId),
@@ -361,6 +385,12 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     byFailure: (a: { id: string }, b: { id: string }) =>
       (failedAt.get(a.id) ?? 0) - (failedAt.get(b.id) ?? 0),
   };
+}
+
+/** `before` is how long the mailbox rested the last time, if it has sent nothing since. */
+function restAfter({ isOffline, isUncertain, errorCode = '' }: EmailSendResult, before = 0): Ms {
+  const isAway = !isOffline && !isUncertain && ['network', 'timeout'].includes(errorCode);
+  return isAway ? Math.min(Math.max(SHORT_REST, 2 * before), MAILBOX_REST) : MAILBOX_REST;
 }
 
 /** Such e-mails are sent after the next start. */

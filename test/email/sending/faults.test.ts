@@ -172,6 +172,50 @@ test.each([
   );
 });
 
+test.each([
+  { trouble: 'is away', tries: [0, 1, 3, 7, 15, 30, 45] },
+  { trouble: 'refuses', refusal: '452 4.3.1 No room', tries: [0, 15, 30, 45] },
+])('a mail server that $trouble is tried after $tries minutes', async ({ refusal, tries }) => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  mailbox();
+  if (refusal) refusing('MAIL', refusal)();
+  else db.getDb().run('UPDATE email_accounts SET smtp_port = 1');
+  db.setSchedule(draft(person()).id, new Date().toISOString());
+  const start = Date.now();
+  const clock = vi.spyOn(Date, 'now');
+  const tried: number[] = [];
+  for (let minute = 0; tried.length < tries.length; minute++) {
+    clock.mockReturnValue(start + minute * MINUTE);
+    sending.jobs[0].run();
+    if (!sending.isSending()) continue;
+    await outcome();
+    tried.push(minute);
+  }
+  expect(tried).toEqual(tries);
+  server().office.envelopeRefusal = undefined;
+});
+
+test('what was planned waits for the network, and leaves soon after it is back', async () => {
+  const { mailbox, draft, outcome, db, sending, host } = senderAt(server());
+  const hasNetwork = vi.mocked(host.hasNetwork).mockResolvedValue(false);
+  mailbox();
+  db.setSchedule(draft(person()).id, new Date().toISOString());
+  const isTried = async () => {
+    sending.jobs[0].run();
+    const isSending = sending.isSending();
+    await hasNetwork.mock.results.at(-1)?.value;
+    return isSending;
+  };
+  refusing('MAIL', '421 No route')();
+  expect(await isTried()).toBe(true);
+  expect(await outcome()).toContainEqual(expect.stringContaining('There is no internet connection'));
+  server().office.envelopeRefusal = undefined;
+  expect([await isTried(), await isTried()]).toEqual([false, false]);
+  hasNetwork.mockResolvedValue(true);
+  expect([await isTried(), await isTried()]).toEqual([false, true]);
+  expect(await outcome()).toContain('sent bo');
+});
+
 test('a refused password is tried again after an hour, and its campaign says so', async () => {
   const { mailbox, draft, outcome, db, secrets, sending, campaignId } = senderAt(server());
   mailbox();
@@ -215,6 +259,7 @@ test.each([
   {
     trouble: 'is away',
     error: 'Could not reach the SMTP server',
+    again: 'within minutes',
     begins: (db: EmailStore) => db.getDb().run('UPDATE email_accounts SET smtp_port = 1'),
   },
   {
@@ -239,32 +284,37 @@ test.each([
       server().office.refusal = () => '450 4.7.1 Try again later';
     },
   },
-])('planned e-mails are kept when a mail server $trouble', async ({ error, begins }) => {
-  const { mailbox, draft, outcome, db, sending } = senderAt(server());
-  const account = mailbox();
-  const ids = ['first', 'second'].map((name) => draft(person(name)).id);
-  for (const [minute, id] of ids.entries()) db.setSchedule(id, isoTime(Date.now() - (9 - minute) * MINUTE));
-  begins(db);
-  sending.jobs[0].run();
-  const told = [/^sending first/, /^failed first/, /^blocked second/].map((it) => expect.stringMatching(it));
-  expect(await outcome()).toEqual(told);
-  sending.jobs[0].run();
-  expect(sending.isSending()).toBe(false);
-  for (const id of ids) {
-    expect(db.getMessage(id)).toMatchObject({
-      status: 'approved',
-      scheduled_at: expect.any(String),
-      error: expect.stringMatching(`^Your mailbox is tried again every 15 minutes. .*${error}`),
-    });
-  }
-  server().office.envelopeRefusal = undefined;
-  server().office.refusal = undefined;
-  db.getDb().run('UPDATE email_accounts SET smtp_port = ?', server().ports.smtps);
-  // The pause of the mailbox is over.
-  db.setAccountVerified(account);
-  sending.jobs[0].run();
-  expect(await outcome()).toEqual(['sending second', 'sent second', 'sending first', 'sent first']);
-});
+])(
+  'planned e-mails are kept when a mail server $trouble',
+  async ({ error, begins, again = 'every 15 minutes' }) => {
+    const { mailbox, draft, outcome, db, sending } = senderAt(server());
+    const account = mailbox();
+    const ids = ['first', 'second'].map((name) => draft(person(name)).id);
+    for (const [minute, id] of ids.entries()) db.setSchedule(id, isoTime(Date.now() - (9 - minute) * MINUTE));
+    begins(db);
+    sending.jobs[0].run();
+    const told = [/^sending first/, /^failed first/, /^blocked second/].map((it) =>
+      expect.stringMatching(it),
+    );
+    expect(await outcome()).toEqual(told);
+    sending.jobs[0].run();
+    expect(sending.isSending()).toBe(false);
+    for (const id of ids) {
+      expect(db.getMessage(id)).toMatchObject({
+        status: 'approved',
+        scheduled_at: expect.any(String),
+        error: expect.stringMatching(`^Your mailbox is tried again ${again}. .*${error}`),
+      });
+    }
+    server().office.envelopeRefusal = undefined;
+    server().office.refusal = undefined;
+    db.getDb().run('UPDATE email_accounts SET smtp_port = ?', server().ports.smtps);
+    // The pause of the mailbox is over.
+    db.setAccountVerified(account);
+    sending.jobs[0].run();
+    expect(await outcome()).toEqual(['sending second', 'sent second', 'sending first', 'sent first']);
+  },
+);
 
 test('a recipient whose mailbox is full does not delay other planned e-mails', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
