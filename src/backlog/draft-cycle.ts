@@ -3,7 +3,13 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
-import { type NewDraft, type RunDraftCycle, textsPerRun, type WorkOptions } from '../engine/engine.ts';
+import {
+  follow,
+  type NewDraft,
+  type RunDraftCycle,
+  textsPerRun,
+  type WorkOptions,
+} from '../engine/engine.ts';
 import { isDailyLimit } from '../generation/generation.ts';
 import { type Agent, draftsCap, friendlyBacklogError, messageOf, platformLabel } from '../shared/shared.ts';
 import { OTHER_LANGUAGE, SendError } from '../sites/sites.ts';
@@ -79,7 +85,8 @@ export function createDraftCycle(services: CycleServices) {
     log('Review mode: finding something to draft...');
     // The run works on a hidden page, so that the user keeps the one they are looking at.
     browser.setTaskVisible(false);
-    const { emit, shouldStop, onModelCall } = options;
+    const { shouldStop, onModelCall } = options;
+    const { emit, obstacle } = follow(agent.platform, options.emit);
     return authors.employ(
       agent,
       async (author) => {
@@ -89,8 +96,10 @@ export function createDraftCycle(services: CycleServices) {
         const { written, stored } = isStudious
           ? { written: studied.length, stored: studied.filter(keep).length }
           : await draftEach(author, keep, cap - waiting);
-        if (written === 0 || (isStudious && stored === 0)) log('Nothing worth drafting this cycle.');
-        else if (stored === 0) log('Draft skipped — already queued for this post.');
+        if (written === 0 || (isStudious && stored === 0)) {
+          // What kept the agent from searching or writing has been told already.
+          if (!obstacle()) log('Nothing worth drafting this cycle.');
+        } else if (stored === 0) log('Draft skipped — already queued for this post.');
         else log(`${stored} ${kindOf(agent)} draft${plural(stored)} saved for review.`);
         return stored === 0 ? { drafts: 0 } : { drafts: stored, atCap: waiting + stored >= cap };
       },

@@ -172,6 +172,10 @@ describe.each(CASES)('$what', ({ bring, card, spares = [], meets = /./, settings
     if (spares.some((one) => `${kind} ${approvalMode}`.startsWith(one))) {
       expect([agent.card(), agent.drafts().length > 0]).toEqual(['Scheduled', true]);
     } else expect(agent.card()).toMatch(card);
+    // Whoever could not search or write does not know whether anything was worth it.
+    if (agent.card().startsWith('Needs you')) {
+      expect(agent.lines()).not.toContain('Nothing worth drafting this cycle.');
+    }
   });
 });
 
