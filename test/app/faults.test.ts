@@ -47,7 +47,11 @@ test.each([
     { TARVO_BROWSER: '/nowhere/chromium' },
     'TARVO_BROWSER names "/nowhere/chromium", but there is no such program.',
   ],
-  ['with a browser that does not start', { TARVO_BROWSER: '/bin/false' }, '/bin/false did not start.'],
+  [
+    'with a browser that does not start',
+    { TARVO_BROWSER: '/bin/false', TARVO_WINDOW_PORT: '' },
+    '/bin/false did not start. Start it by hand',
+  ],
   [
     'with an invalid backend address',
     { API_BASE_URL: 'https://a b' },

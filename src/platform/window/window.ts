@@ -132,8 +132,10 @@ function inOwnWords({ message }: Error, browserPath: string): Error {
   if (message.startsWith('Missing X server')) {
     return new UnreachableDisplayError(`The display ${process.env.DISPLAY} cannot be reached.`);
   }
-  const said = message.replace(/^Failed to launch.*?stderr:|TROUBLESHOOTING:.*$/gs, '').trim();
-  return new Error(`${browserPath} did not start${said ? `: ${said}` : '.'}`);
+  const said = message
+    .replace(/^Protocol error.*$|^Failed to launch.*?stderr:|TROUBLESHOOTING:.*$/gs, '')
+    .trim();
+  return new Error(`${browserPath} did not start${said ? `: ${said}` : '. Start it by hand to see why.'}`);
 }
 
 async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWindow> {
