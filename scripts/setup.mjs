@@ -159,7 +159,10 @@ function installBrowser() {
       'Tarvo AI needs Chromium, Chrome or Edge. Please install one of them (or name it in TARVO_BROWSER), then start again.',
     );
   }
-  if (!installSystemPackages(['chromium'])) fail('Please install chromium, then start again.');
+  // On hardened computers, Chromium does not start without its sandbox.
+  if (!installSystemPackages(['chromium', 'chromium-sandbox'])) {
+    fail('Please install chromium, then start again.');
+  }
 }
 
 /** Most tests need none of these packages, so they run even if the packages cannot be installed. */
@@ -176,11 +179,10 @@ function installSystemPackages(names) {
   const isRoot = process.getuid?.() === 0;
   if (!onPath('apt-get') || (!isRoot && !onPath('sudo'))) return false;
   const asRoot = (...command) => {
-    if (!isRoot) command.unshift('sudo');
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    return (
-      spawnSync(command[0], command.slice(1), { stdio: ['inherit', 'ignore', 'inherit'], env }).status === 0
-    );
+    // Packages ask no questions: nobody would see them. `sudo` passes on only what is named behind it.
+    const silently = 'DEBIAN_FRONTEND=noninteractive';
+    const [program, ...args] = [isRoot ? 'env' : 'sudo', silently, ...command];
+    return spawnSync(program, args, { stdio: ['inherit', 'ignore', 'inherit'] }).status === 0;
   };
   const apt = (...args) => asRoot('apt-get', ...args);
   const services = names
