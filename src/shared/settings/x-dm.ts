@@ -19,7 +19,7 @@ import { X_ACCOUNT } from './x.ts';
 
 export const xDm = asking(
   {
-    ...identity({ ...X_ACCOUNT, twitterPremium: notInRunConfig(X_ACCOUNT.twitterPremium) }),
+    ...identity({ twitterHandle: X_ACCOUNT.twitterHandle }),
     ...MESSAGES,
     ...MESSAGE_STYLE,
     productUrl: text(),
