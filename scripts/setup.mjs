@@ -46,6 +46,15 @@ const SYSTEM_SERVICES = {
 
 /** Installs only what is missing. Ends the process with a message when that fails. */
 export function setUp({ forTests = false } = {}) {
+  const version = process.versions.node;
+  if (parseInt(version, 10) < 20) {
+    fail(
+      `Tarvo AI needs Node.js 20 or newer, and this is ${version}. Please install a newer one from https://nodejs.org, then start again.`,
+    );
+  }
+  if (computer === 'win32 arm64') {
+    fail('Tarvo AI needs the x64 version of Node.js here. Please install that one, then start again.');
+  }
   if (!RUNTIMES[computer]) fail(`Tarvo AI does not run on this kind of computer (${computer}).`);
   if (!packagesMatch() || !existsSync(runtime)) {
     console.log('Installing packages…');

@@ -30,7 +30,7 @@ const LONGEST_GOODBYE = 5_000;
 /** How long the start waits for the computer's certificates. macOS may ask the network about each of them. */
 const LONGEST_TRUST = 5_000;
 const SAME_BROWSER =
-  'Links that you click in other programs can get lost while Tarvo AI runs, since it uses the same browser as you. Install Microsoft Edge or Chromium, then start Tarvo AI again.';
+  'Links that you click in other programs can get lost while Tarvo AI runs, since it uses the same browser as you. Install Microsoft Edge or Chromium, then start Tarvo AI once with its path in TARVO_BROWSER, as the README shows.';
 const NO_KEYCHAIN =
   'This computer has no keychain that Tarvo AI can use: you will sign in and enter your keys again at each start.';
 
