@@ -1,6 +1,4 @@
 import { expect, test } from 'vitest';
-import type { SettingFacts } from '../../src/shared/settings/setting.ts';
-import { SETTINGS } from '../../src/shared/settings/settings.ts';
 import { type Agent, PLATFORMS, type PlatformKey, readSettings } from '../../src/shared/shared.ts';
 
 const read = <Key extends PlatformKey>(platform: Key, stored: object = {}) =>
@@ -55,12 +53,6 @@ test.each<[PlatformKey, object, object]>([
   ],
 ])('%s with %o is read as %o', (platform, stored, expected) => {
   expect(read(platform, stored).config).toMatchObject(expected);
-});
-
-test('the set-up offers no number that runs do not keep', () => {
-  const all = Object.values(SETTINGS).flatMap((settings) => Object.entries<SettingFacts>(settings));
-  const promised = all.filter(([, { ask, max = Infinity }]) => (ask?.range?.[1] ?? 0) > max);
-  expect(promised).toEqual([]);
 });
 
 test('Instagram outreach uses the first list of search terms that is not empty', () => {

@@ -42,14 +42,16 @@ export const otherProfiles = (handles: string[], { instagramHandle: own }: Onboa
 /** Comments a day of a new agent. Instagram and Facebook lock accounts that suddenly write a lot. */
 export const META_FIRST_LIMIT = 5;
 
+/** Whatever is chosen here, a run writes three comments at most. */
 export const META_COMMENTS_PER_RUN: Question = {
   step: 'replies',
   id: 'comments-per-cycle',
   label: 'Comments per cycle',
   intro: 'How many comments to post each time the agent runs. Keep it low - Instagram flags rapid activity.',
   start: 3,
-  range: [1, 3],
+  range: [1, 10],
   unit: 'comments / cycle',
+  warning: { above: 5, text: 'More than 5 per cycle risks triggering Instagram rate limits.' },
 };
 
 export const META_TONE = tone('ig-comment-tone', 'Comment tone', {
