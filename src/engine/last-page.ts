@@ -4,7 +4,7 @@
 import type { Page } from 'puppeteer-core';
 import { isLoginAddress, isOnPlatform, loginPlatform } from '../browser/browser.ts';
 import type { Agent, EmitAgentEvent } from '../shared/shared.ts';
-import { platformLogins, readPage, SendError } from '../sites/sites.ts';
+import { isUsualPage, platformLogins, readStatus, SendError } from '../sites/sites.ts';
 
 /** Does the work on this page. Tells afterwards if the site shows something there that is in the way. */
 export async function tellingLastPage<T>(
@@ -39,18 +39,12 @@ async function readLastPage(
   if (!isOnPlatform(login, page.url())) return undefined;
   if (isLoginAddress(page.url(), login.loggedOutPaths)) return 'login';
   try {
-    // All usual pages show who is logged in.
-    const isUsual = (await login.isLoggedInPage(page)) || (await login.readAccount?.(page)) !== undefined;
-    if (isUsual) return undefined;
-    return (await readPage(page, readStatus)) >= 500 ? 'error' : 'strange';
+    if (await isUsualPage(page, site)) return undefined;
+    return (await readStatus(page)) >= 500 ? 'error' : 'strange';
   } catch {
     return undefined; // the page is gone
   }
 }
-
-/** How the server has answered when the page was loaded. */
-const readStatus = () =>
-  (performance.getEntriesByType('navigation') as PerformanceNavigationTiming[])[0]?.responseStatus ?? 0;
 
 export const isLoginMissing = (error: unknown): boolean =>
   error instanceof SendError && error.code === 'login_required';

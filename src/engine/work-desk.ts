@@ -10,6 +10,7 @@ import {
   accountOf,
   type EmitAgentEvent,
   type StateLogEntry,
+  tryOrLog,
   type WayOut,
 } from '../shared/shared.ts';
 import { changeAgent, findAgent, type Host } from '../store/store.ts';
@@ -36,6 +37,8 @@ export const tellUser =
     if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
     if (event === 'action') host.emit('action', { ...(data as StateLogEntry), agentId });
   };
+
+const isLoginLost = (event: string, data: unknown) => event === 'status' && data === 'needs-login';
 
 export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
   const { store, session } = host;
@@ -67,21 +70,30 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
       readFirst: (text) => services.firstReader.read(text, { own: ownTexts({ persona, config }), config }),
       mayTell: (changes) => services.firstReader.mayTell(changes, config),
       findBans: (rules) => services.firstReader.findBans(rules, config),
-      emit: emit ?? tell(agentId),
+      emit: emit ?? tell(agent),
       keepForReview: (draft) => services.keepForReview(agent, draft),
     };
   }
 
-  /** The card has the button with which the user confirms an account, also if no run has asked for it. */
+  /** The card asks for the login, and has the button with which the user confirms an account, also without a run. */
   const tell =
-    (agentId: string): EmitAgentEvent =>
+    ({ id: agentId, platform }: Agent): EmitAgentEvent =>
     (event, data) => {
       tellUser(host, agentId)(event, data);
+      if (isLoginLost(event, data)) noteLostLogin(platform);
       const { reason, wayOut } = data as Partial<AgentEvents['held-back']>;
       if (event === 'held-back' && typeof wayOut === 'object') askForAccount(agentId, reason, wayOut);
       // What has left shows that the account is the right one.
       if (event === 'action') askForAccount(agentId);
     };
+
+  function noteLostLogin(platform: Agent['platform']): void {
+    const site = loginPlatform(platform);
+    if (!site) return;
+    const note = () => browser.persistPlatformLoginStatus(site, false, { source: 'agent-work' });
+    // Behind the login page of a hotel's network, every login seems to be lost.
+    void host.hasNetwork().then((isOnline) => isOnline && tryOrLog('a lost login', note));
+  }
 
   function askForAccount(agentId: string, idleReason?: string, wayOut?: WayOut): void {
     const isAsked = typeof findAgent(store, agentId)?.wayOut === 'object';
@@ -95,11 +107,9 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
     async withPage(agent, task, options) {
       const work = workFor(agent, options);
       const page = await (await browser.launchOrConnectBrowser()).newPage();
-      const site = loginPlatform(agent.platform);
       const emit: EmitAgentEvent = (event, data) => {
         work.emit(event, data);
-        const isLoggedOut = event === 'status' && data === 'needs-login';
-        if (site && isLoggedOut) browser.persistPlatformLoginStatus(site, false, { source: 'agent-work' });
+        if (options?.emit && isLoginLost(event, data)) noteLostLogin(agent.platform);
       };
       try {
         return await tellingLastPage(agent, { emit, page }, () => task({ ...work, page }));

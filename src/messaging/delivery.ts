@@ -14,7 +14,7 @@ import {
 } from '../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
 import { type Agent, MINUTE, messageOf, siteName, tryOrLog } from '../shared/shared.ts';
-import { assertLanguage, SendError } from '../sites/sites.ts';
+import { assertLanguage, assertLoggedIn, SendError } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Letter } from './letters.ts';
 import { type DecisionOptions, queuedDraftDecision } from './policy.ts';
@@ -82,11 +82,14 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
     );
   }
 
-  /** Asked after a failure: on a site in another language everything seems to be missing. */
+  /** Asked after a failure: on a site in another language everything seems to be missing, and to strangers much. */
   async function assertReadable(agent: Agent, page: Page): Promise<void> {
     const site = loginPlatform(agent.platform);
-    if (!site || !(await assertLanguage(page, agent.platform, site))) return;
-    throw new Error(`${siteName(agent.platform)} was in another language for a moment. Try again.`);
+    if (!site) return;
+    if (await assertLanguage(page, agent.platform, site)) {
+      throw new Error(`${siteName(agent.platform)} was in another language for a moment. Try again.`);
+    }
+    await assertLoggedIn(page, site);
   }
 
   async function deliver(letter: Letter, options: DeliveryOptions): Promise<SendOutcome> {

@@ -231,6 +231,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
         else {
           recordIfSiteLimit(work, error);
           const isClear = error instanceof RateLimitError || (await host.hasNetwork());
+          if (isClear && error.code === LOGIN_REQUIRED) work.emit('status', 'needs-login');
           if (isClear) recordFailure(letter, error);
           else waitForNetwork(letter);
         }

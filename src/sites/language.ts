@@ -5,12 +5,9 @@ import { isLoginAddress, isOnPlatform, type LoginPlatform, sessionOf } from '../
 import { type PlatformKey, platformFacts } from '../shared/shared.ts';
 import { isEnglish } from './labels.ts';
 import { load } from './loading.ts';
+import { hasLoginEnded, notLoggedIn } from './logged-in.ts';
 import { platformLogins } from './logins.ts';
 import { OTHER_LANGUAGE, SendError } from './outgoing.ts';
-import { waitFor } from './polling.ts';
-
-/** How long a site takes to lead whoever is logged in away from its login page. */
-const LED_AWAY_MS = 10_000;
 
 /**
  * Throws a message for the user when this kind of agent does not find its way on the open page, or when the page
@@ -26,13 +23,8 @@ export async function assertLanguage(page: Page, kind: PlatformKey, site: LoginP
   // The page may still be open from before the user changed the language.
   await load(page, page.url().replace(/#.*/, ''), site);
   const language = await languageOf(page);
-  const asksForLogin = async () => isLoginAddress(page.url(), login.loggedOutPaths);
-  if (isEnglish(language) || (await asksForLogin())) return true;
-  // The site may have ended the login without deleting its cookie, and show this page to everybody.
-  await load(page, login.loginPage, site);
-  if (!(await waitFor(async () => !(await asksForLogin()), { ms: LED_AWAY_MS }))) {
-    throw new SendError(`Not logged in to ${login.name}`, 'login_required');
-  }
+  if (isEnglish(language) || isLoginAddress(page.url(), login.loggedOutPaths)) return true;
+  if (await hasLoginEnded(page, site)) throw notLoggedIn(site);
   const reason = `${login.name} is in ${nameOf(language)}. Agents need it in English: change that in the site's settings.`;
   throw new SendError(reason, OTHER_LANGUAGE);
 }

@@ -50,6 +50,13 @@ export async function load(
   if (isForReading) justRead.set(page.keyboard, url);
 }
 
+/** How the server answered when the page was loaded, such as 200 or 503; 0 if nobody knows. */
+export const readStatus = (page: Page): Promise<number> =>
+  readPage(page, () => {
+    const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+    return load?.responseStatus ?? 0;
+  });
+
 /** Whether the page was loaded recently. An older page does not show what the user has written since. */
 export const isFresh = (page: Page): Promise<boolean> =>
   readPage(page, () => performance.now()).then(

@@ -2,10 +2,21 @@
 // user logs out.
 
 import type { BrowserContext, Page } from 'puppeteer-core';
-import { isOnPlatform, type LoginPlatform, type PlatformLogin, sessionOf } from '../browser/browser.ts';
+import {
+  isLoginAddress,
+  isOnPlatform,
+  type LoginPlatform,
+  type PlatformLogin,
+  sessionOf,
+} from '../browser/browser.ts';
 import { HOUR, type Ms, type SiteAccount } from '../shared/shared.ts';
+import { load, readStatus } from './loading.ts';
 import { platformLogins } from './logins.ts';
 import { SendError } from './outgoing.ts';
+import { waitFor } from './polling.ts';
+
+/** How long a site takes to lead whoever is logged in away from its login page. */
+const LED_AWAY_MS = 10_000;
 
 interface Known {
   session: string;
@@ -70,3 +81,34 @@ function knownIn(context: BrowserContext): Map<LoginPlatform, Known> {
   logins.set(context, known);
   return known;
 }
+
+/** All usual pages of a site show who is logged in. */
+export async function isUsualPage(page: Page, platform: LoginPlatform): Promise<boolean> {
+  const login = platformLogins[platform];
+  return (await login.isLoggedInPage(page)) || (await login.readAccount?.(page)) !== undefined;
+}
+
+/** Loads the login page: a site may have ended the login without deleting its cookie, and show others to everybody. */
+export async function hasLoginEnded(page: Page, platform: LoginPlatform): Promise<boolean> {
+  const { loginPage, loggedOutPaths } = platformLogins[platform];
+  await load(page, loginPage, platform);
+  return !(await waitFor(async () => !isLoginAddress(page.url(), loggedOutPaths), { ms: LED_AWAY_MS }));
+}
+
+/**
+ * Throws if the login has ended. Ask it after something has failed: what strangers do not see seems to be missing.
+ */
+export async function assertLoggedIn(page: Page, platform: LoginPlatform): Promise<void> {
+  const isWell = async () => (await readStatus(page)) < 400;
+  const isForStrangers = async () =>
+    isOnPlatform(platformLogins[platform], page.url()) &&
+    !(await isUsualPage(page, platform)) &&
+    (await isWell()) &&
+    (await hasLoginEnded(page, platform)) &&
+    (await isWell());
+  // A page that does not load proves nothing.
+  if (await isForStrangers().catch(() => false)) throw notLoggedIn(platform);
+}
+
+export const notLoggedIn = (platform: LoginPlatform): SendError =>
+  new SendError(`Not logged in to ${platformLogins[platform].name}`, 'login_required');

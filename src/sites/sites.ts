@@ -8,8 +8,8 @@ export { type NewsItem, newsSearchUrl, readNews } from './google/google.ts';
 export * as instagram from './instagram/instagram.ts';
 export { assertLanguage } from './language.ts';
 export * as linkedin from './linkedin/linkedin.ts';
-export { load } from './loading.ts';
-export { loggedInAs, type Moment } from './logged-in.ts';
+export { load, readStatus } from './loading.ts';
+export { assertLoggedIn, isUsualPage, loggedInAs, type Moment } from './logged-in.ts';
 export { platformLogins } from './logins.ts';
 export {
   type Conversation,

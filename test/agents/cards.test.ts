@@ -220,3 +220,17 @@ test.each(AGENTS.filter(([, mode]) => mode === 'auto'))('%s: its limit is reache
   }
   expect(agent.card()).toMatch(isReached);
 });
+
+test.each<PlatformKey>(['twitter-reply', 'threads-post', 'reddit-post'])(
+  '%s: an approved text that finds the login ended asks for it',
+  async (kind) => {
+    const { agent, backlog, run, card } = await world.employ(kind, { approvalMode: 'manual' });
+    await run();
+    const [item] = backlog.draftsOf(agent.id);
+    for (const site of Object.values(world.sites)) site.logOut();
+    const publish = backlog.handlers['execute-backlog-item'];
+    const answer = await publish?.({ agentId: agent.id, item }, { via: 'app' });
+    expect(answer).toMatchObject({ ok: false, reason: 'login_required' });
+    await vi.waitFor(() => expect(card()).toBe('Needs you: Log in'));
+  },
+);

@@ -368,7 +368,7 @@ test('while runs are paused no message waits forever', async () => {
 });
 
 test('without a login nothing is sent, and the user is told once', async () => {
-  const { ask, draft, site, progress, lines } = messagingOf();
+  const { ask, draft, site, progress, lines, browser } = messagingOf();
   const messageIds = draft(['mila', 'otto', 'pia']);
   await ask('outreach-approve', { agentId: 'a', messageIds });
   site.isLoggedIn = false;
@@ -376,6 +376,8 @@ test('without a login nothing is sent, and the user is told once', async () => {
   expect(await progress()).toEqual(['mila Not logged in to X. Log in inside Tarvo AI, then send again.']);
   expect(lines()).toContain('2 more drafts kept as well.');
   expect(site.received).toEqual([]);
+  const asksForLogin = ['twitter', false, { source: 'agent-work' }];
+  await vi.waitFor(() => expect(browser.persistPlatformLoginStatus).toHaveBeenCalledWith(...asksForLogin));
 });
 
 test('an agent whose account is not logged in does not block others', async () => {

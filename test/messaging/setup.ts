@@ -64,6 +64,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     withAnyPage: async (look: (shown: typeof page) => unknown) => look(page),
     recycleView: vi.fn(async () => {}),
     restAgentPage() {},
+    persistPlatformLoginStatus: vi.fn(),
     missingLogin: async () => (site.isLoggedIn ? undefined : 'twitter'),
   } as unknown as AgentBrowser;
   const pause = { isPaused: false, isSignedOut: false };

@@ -1,6 +1,6 @@
 import type { HTTPRequest } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { ownPosts, x as site } from '../../src/sites/sites.ts';
+import { assertLoggedIn, ownPosts, x as site } from '../../src/sites/sites.ts';
 import { confirmTweet } from '../../src/sites/x/confirmation.ts';
 import { readXRows } from '../../src/sites/x/rows.ts';
 import { drawLate, hurry, pausedMs } from '../doubles/hurry.ts';
@@ -209,6 +209,19 @@ test('a post that could not be sent leaves no draft behind, and the error is rep
   await expect(post(TEXT)).rejects.toThrow('Not logged in to X');
   // Visitors can see posts too, so the error must be about the login and not about the post.
   await expect(reply(posts[1])).rejects.toMatchObject({ code: 'login_required' });
+});
+
+test('only a page that everybody can see, and a login page that stays, show that the login has ended', async () => {
+  const look = async () => {
+    await setup.page.goto('https://x.com/mila');
+    await assertLoggedIn(setup.page, 'twitter');
+  };
+  await look();
+  setup.x.logOut();
+  await expect(look()).rejects.toMatchObject({ code: 'login_required' });
+  // A site that refuses its pages tells nothing.
+  setup.x.trouble.tooManyRequests = true;
+  await look();
 });
 
 test('a timeline returns the posts of other people, page after page', async () => {

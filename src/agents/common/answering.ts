@@ -161,7 +161,6 @@ async function answer<Config, State extends AgentState>(
   const { reason = '', error = reason, mayBeOut } = result;
   if (reason === 'login_required') {
     say('You are not logged in there. Log in first.', 'warn');
-    work.emit('status', 'needs-login');
     return 'over';
   }
   if (reason === LEFT_TO_USER) return 'left';

@@ -18,11 +18,18 @@ import {
   type StateLogEntry,
   siteAddress,
 } from '../../shared/shared.ts';
-import { assertLanguage, type Outgoing, SendError, type Sighting } from '../../sites/sites.ts';
+import {
+  assertLanguage,
+  assertLoggedIn,
+  type Outgoing,
+  SendError,
+  type Sighting,
+} from '../../sites/sites.ts';
 import type { AgentModule } from '../contract/module.ts';
 import type { Published, PublishItem, PublishResult } from '../contract/publication.ts';
 import type { PageWork } from '../contract/work.ts';
 import { dailyLimitOf } from '../daily-cap.ts';
+import { isLoginMissing } from '../last-page.ts';
 import { confirmAccount } from './account.ts';
 import { ownTexts } from './own-texts.ts';
 import type { Publisher, Sent } from './publisher.ts';
@@ -62,6 +69,7 @@ export async function publishText<Config, Own extends AgentState>(
   item: PublishItem,
 ): Promise<PublishResult> {
   const result = await publish(work, module, item);
+  if (!result.ok && result.reason === 'login_required') work.emit('status', 'needs-login');
   if (!result.ok && result.reason !== LEFT_TO_USER && work.gate.trigger === 'run') {
     // The run ends without a result then, although the text was paid for.
     const { error = '', mayBeOut, reason: code = '' } = result;
@@ -260,8 +268,9 @@ async function send<Config, Own extends AgentState>(
       if (error instanceof SendError && error.code === ALREADY_ANSWERED) {
         work.book.take({ ...claim, draftId: `${claim.draftId}-by-hand` });
       } else {
-        // On a site in another language everything seems to be missing.
+        // On a site in another language everything seems to be missing, and to strangers much.
         await assertLanguage(work.page, work.platform, publisher.site);
+        if (!isLoginMissing(error)) await assertLoggedIn(work.page, publisher.site);
       }
       throw error;
     }
