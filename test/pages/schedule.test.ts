@@ -292,25 +292,31 @@ test('texts whose time has passed are planned again, at the same time of day and
   await main.reads('#post-detail-modal h2', 'Scheduled post');
 });
 
-test('a planned text that was refused because of the language of its site leads there', async () => {
-  const refused = {
-    id: 'a',
-    type: 'post' as const,
-    content: 'Ask for money first.',
-    context: {},
-    scheduledAt: at(2, 9),
-    status: 'failed' as const,
-    reason: 'other-language',
-    error: 'LinkedIn is in German.',
-  };
-  await open([], {
-    agents: [agent('poster', { platform: 'linkedin-post' })],
-    answers: { getScheduledItems: [refused] },
-  });
-  await main.click('nav button::-p-text(Agents)');
-  await main.click('#tab-dashboard .banner.bad button::-p-text(Open LinkedIn)');
-  expect(await main.called('openInAppBrowser')).toEqual([{ url: 'https://www.linkedin.com/feed/' }]);
-});
+test.each([
+  ['other-language', 'Open LinkedIn', 'openInAppBrowser', { url: 'https://www.linkedin.com/feed/' }],
+  ['other-account', 'Try again', 'retryScheduledItem', { agentId: 'poster', itemId: 'a' }],
+] as const)(
+  'the card of a planned text refused for "%s" offers "%s"',
+  async (reason, way, asked, payload) => {
+    const refused = {
+      id: 'a',
+      type: 'post' as const,
+      content: 'Ask for money first.',
+      context: {},
+      scheduledAt: at(2, 9),
+      status: 'failed' as const,
+      reason,
+      error: 'LinkedIn refused it.',
+    };
+    await open([], {
+      agents: [agent('poster', { platform: 'linkedin-post' })],
+      answers: { getScheduledItems: [refused] },
+    });
+    await main.click('nav button::-p-text(Agents)');
+    await main.click(`#tab-dashboard .banner.bad button::-p-text(${way})`);
+    expect(await main.called(asked)).toEqual([payload]);
+  },
+);
 
 describe('empty hours', () => {
   test('become a post, which can be taken back without losing its text', async () => {

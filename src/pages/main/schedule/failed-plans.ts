@@ -99,12 +99,13 @@ function mend(agent: LiveAgent, item: ScheduledItem) {
   if (DECIDED.has(reason)) {
     return workButton({ label: 'Remove', look: 'small', run: () => remove(agent, item) });
   }
-  if (reason === 'other-account') {
-    return html`<button class="button small" @click=${() => tarvo.openOnboarding(agentId)}>Change the account</button>`;
-  }
   if (reason === 'login_required') return loginButton(platform, () => logInAgain(platform));
   const retry = () => isDone(tarvo.retryScheduledItem({ agentId, itemId }));
   const again = workButton({ label: 'Try again', look: 'small', run: retry });
+  if (reason === 'other-account') {
+    // The user may also have gone back to the agent's account on the site.
+    return html`${again}<button class="button small" @click=${() => tarvo.openOnboarding(agentId)}>Change the account</button>`;
+  }
   if (reason !== 'other-language') return again;
   const { label, run } = openSiteButton(agent);
   return html`${again}<button class="button small" @click=${run}>${label}</button>`;
