@@ -5,7 +5,15 @@ import { setUp } from './setup.mjs';
 setUp();
 const { buildMain } = await import('./main.mjs');
 const { runProgram } = await import('./program.mjs');
-await runProgram(await buildMain(), process.argv.slice(2), throughProxy(process.env));
+await runProgram(await buildMain(), wishes(process.env), throughProxy(process.env));
+
+/**
+ * The switches after `npm start --`. Without these two dashes, which PowerShell removes, npm takes a switch for
+ * its own, and agents would work although the user wants them to keep still.
+ */
+function wishes({ npm_config_pause_automation }) {
+  return [...process.argv.slice(2), ...(npm_config_pause_automation ? ['--pause-automation'] : [])];
+}
 
 /** Makes Node use the proxy that the environment names, but not for what runs on this computer. */
 function throughProxy({ no_proxy, NO_PROXY = no_proxy }) {
