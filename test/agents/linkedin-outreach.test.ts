@@ -1,7 +1,7 @@
 import type { HTTPRequest } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { LinkedinSource } from '../../src/shared/shared.ts';
-import { hurry } from '../doubles/hurry.ts';
+import { DAY, type LinkedinSource } from '../../src/shared/shared.ts';
+import { hurry, setTimeout } from '../doubles/hurry.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { openLinkedIn, type Setup } from '../sites/linkedin-setup.ts';
 import { finder, linkedinFinder } from './linkedin-outreach-setup.ts';
@@ -80,6 +80,22 @@ test('a profile that the site shows in another language for a moment is read aga
   const { run, drafts } = linkedinFinder(setup, lookAt('people'));
   await run();
   expect(drafts()).toHaveLength(2);
+});
+
+test('people are kept while the menu in which "Connect" may be does not open', async () => {
+  setup.linkedin.people.delete('maya');
+  setup.linkedin.people.delete('mila');
+  setup.linkedin.introduce('kim: Kim Berg, 3rd, menu | Founder at Loft | Oslo | Loft | Waits for money.');
+  const { identifier } = await setup.page.evaluateOnNewDocument(() => {
+    const isOpener = (event: Event) => (event.target as Element).matches('[data-more-actions]');
+    addEventListener('click', (event) => isOpener(event) && event.stopPropagation(), true);
+  });
+  const { run, drafts, outreach } = linkedinFinder(setup, lookAt('people'));
+  await run().finally(() => setup.page.removeScriptToEvaluateOnNewDocument(identifier));
+  expect(outreach.getLinkedInCandidate('finder', 'kim')?.status).toBe('discovered');
+  await setTimeout(DAY);
+  await run();
+  expect(drafts()).toEqual([`kim connection_request: ${NOTE}`]);
 });
 
 test('a search goes on when it shows connections whom the agent already knows', async () => {

@@ -54,7 +54,7 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
       profile = await linkedin.readProfile(page, lead.profileUrl);
     }
     const finding = isBlank(profile) ? 'profile' : await decide(work, lead, profile);
-    if (finding === 'profile' || finding === 'score') return leave(work, lead, finding);
+    if (typeof finding === 'string') return leave(work, lead, finding);
     if (!finding) {
       become(agentId, key, 'discovered');
       return undefined;
@@ -103,14 +103,15 @@ const isAboutPage = (error: unknown) =>
   ![PageBudgetError, RateLimitError, SendError].some((kind) => error instanceof kind);
 
 /**
- * Undefined if the user stopped the agent or the model does not answer; `score` if the answer cannot be read.
- * The company is only read, and the model only called, for people whom the user can reach.
+ * Undefined if the user stopped the agent or the model does not answer. `score`: the answer cannot be read;
+ * `profile`: the page does not show whether the person can be invited. The company is only read, and the model
+ * only called, for people whom the user can reach.
  */
 async function decide(
   work: OutreachWork,
   lead: Lead,
   profile: Profile,
-): Promise<Finding | 'score' | undefined> {
+): Promise<Finding | FailureKind | undefined> {
   const { agentId, outreach, config, kind } = work;
   const who = lead.name || lead.key;
   const { name, headline, about, roleDesc, company, posts } = profile;
@@ -124,6 +125,7 @@ async function decide(
     return { status: 'pending_invitation', outcome: 'invite_pending', line };
   }
   const isConnected = isMessageable(profile);
+  if (!isConnected && config.linkedinPremium && profile.hasUnreadMenu) return 'profile';
   if (!isConnected && !(config.linkedinPremium && connectAvailable)) {
     const [outcome, reason] = config.linkedinPremium
       ? ['connect_unavailable', 'no Connect button on this profile']

@@ -106,7 +106,9 @@ async function lookAgain(
 ): Promise<SentMessage> {
   const readAgain = async () => {
     await navigate(page, sent.conversationUrl, { settleMs: 5000 });
-    return (await readTopCard(page))?.name === name ? readProfileActionState(page) : null;
+    if ((await readTopCard(page))?.name !== name) return null;
+    const state = await readProfileActionState(page);
+    return state.hasUnreadMenu ? null : state;
   };
   const reloadedState = await readAgain().catch(() => null);
   const { verdict } = classifyInviteConfirmation({ ...signals, reloadedState });

@@ -39,6 +39,8 @@ const MENU: Region = {
 
 export interface ProfileActionState extends ActionState {
   degree: '1st' | '2nd' | '3rd' | 'out';
+  /** The menu did not open, so nobody knows whether "Connect" is in it. */
+  hasUnreadMenu?: true;
 }
 
 export interface TopCard extends ProfileActionState {
@@ -98,7 +100,8 @@ export async function readProfileActionState(page: Page): Promise<ProfileActionS
   };
   const menu = await waitFor(look, { ms: 3000 }).catch(() => undefined);
   await page.keyboard.press('Escape').catch(() => {});
-  const { connectAvailable, pendingInvitation } = deriveActionState(menu?.labels ?? []);
+  if (!menu) return { ...state, hasUnreadMenu: true };
+  const { connectAvailable, pendingInvitation } = deriveActionState(menu.labels);
   return { ...state, connectAvailable, pendingInvitation };
 }
 
