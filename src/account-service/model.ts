@@ -75,7 +75,7 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
     const advice = TARVO_MODEL_URL
       ? 'Look at TARVO_MODEL_URL, TARVO_MODEL_KEY and TARVO_MODEL, then restart Tarvo AI.'
       : 'Restart Ollama, then try again.';
-    return `The language model "${model}" at ${host} did not answer: ${message}. ${advice}`;
+    return `The language model "${model}" at ${host} did not answer: ${message.replace(/\.$/, '')}. ${advice}`;
   }
 }
 

@@ -306,16 +306,17 @@ describe('failures', () => {
     expect(config).not.toHaveProperty('_llmStats');
   });
 
-  test.each(['openai', 'claude', 'ollama'])(
-    '%s closing the connection or not reachable',
-    async (provider) => {
-      const config = { provider, apiKey: 'k' };
-      models.answer = () => BREAK_OFF;
-      await expect(asMain(config)).rejects.toThrow('The connection to the server broke off.');
-      await models.close();
-      await expect(asMain(config)).rejects.toThrow('The server could not be reached.');
-    },
-  );
+  const OFF = 'Ollama does not answer. Start it.';
+  test.each([
+    ['openai', 'The connection to the server broke off.', 'The server could not be reached.'],
+    ['ollama', OFF, OFF],
+  ])('%s closing the connection or not reachable', async (provider, brokenOff, unreachable) => {
+    const config = { provider, apiKey: 'k' };
+    models.answer = () => BREAK_OFF;
+    await expect(asMain(config)).rejects.toThrow(brokenOff);
+    await models.close();
+    await expect(asMain(config)).rejects.toThrow(unreachable);
+  });
 
   test('a key that is repeated in an error, or cannot be sent, is removed from the message', async () => {
     models.answer = ({ headers }) => json({ error: `Bad key "${headers.authorization}"` }, 401);

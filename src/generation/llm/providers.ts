@@ -10,7 +10,7 @@ import {
   normalizeBaseUrl,
   providerOf,
 } from '../../shared/shared.ts';
-import { withoutSecret } from '../http.ts';
+import { isUnreachable, withoutSecret } from '../http.ts';
 import { adviceFor } from './advice.ts';
 import { type Answer, type ChatMessage, type LlmCallConfig, type LlmError, llmError } from './call.ts';
 import type { CallerSettings } from './callers.ts';
@@ -65,10 +65,10 @@ export async function callProvider(
     return await wholeAnswer(FORMS[form](name, call), call.maxTokens);
   } catch (error) {
     const { message, status } = error as LlmError;
-    throw llmError(withoutSecret(message, apiKey), {
-      status,
-      advice: adviceFor(error, { provider, isCustom: customUrl !== '', ...call }),
-    });
+    const advice = adviceFor(error, { provider, isCustom: customUrl !== '', ...call });
+    // Some places show only the message, and "the server" tells nobody which one to start.
+    const told = isUnreachable(error) && advice ? advice : withoutSecret(message, apiKey);
+    throw llmError(told, { status, advice });
   }
 }
 
