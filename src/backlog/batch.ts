@@ -2,7 +2,7 @@
 // until there are enough, nothing more is found, or the user cancels.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import { type AgentModules, type Engine, follow, type NewDraft, tellUser } from '../engine/engine.ts';
+import { type AgentModules, type Engine, follow, type NewDraft } from '../engine/engine.ts';
 import {
   type AnswerOf,
   friendlyBacklogError,
@@ -27,7 +27,7 @@ const MAX_HANDED_IN = 5;
 
 export interface BatchServices {
   modules: AgentModules;
-  engine: Pick<Engine, 'enqueueBrowserJob'>;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'modelAdvice' | 'tell'>;
   authors: Authors;
   writersFor: WritersFor;
   drafts: PendingDrafts;
@@ -55,7 +55,9 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
     const agent = findAgent(host.store, agentId);
     const isOver = () => batch.cancelled || !findAgent(host.store, agentId);
     if (!agent || isOver()) return { ok: true, cancelled: true };
-    const { emit, onModelCall, obstacle } = follow(agent.platform, tellUser(host, agentId));
+    const advice = await engine.modelAdvice(agent);
+    if (advice) return { ok: true, cancelled: false, generatedCount: 0, obstacle: advice };
+    const { emit, onModelCall, obstacle } = follow(agent.platform, engine.tell(agent));
     host.showAgentBrowser(agentId, null, { switchTab: false });
     try {
       const work = { shouldStop: isOver, emit, onModelCall };

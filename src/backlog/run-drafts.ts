@@ -1,7 +1,7 @@
 // Writes the text of a planned run before its time, so that the user can read it first.
 
 import type { AgentBrowser } from '../browser/browser.ts';
-import type { Engine, NewDraft } from '../engine/engine.ts';
+import { type Engine, follow, type NewDraft } from '../engine/engine.ts';
 import {
   type Agent,
   type AnswerOf,
@@ -21,7 +21,7 @@ import { AGENT_NOT_FOUND, refused } from './refusals.ts';
 const LONGEST_SEARCH_MS = 10 * MINUTE;
 
 export interface RunDraftServices {
-  engine: Pick<Engine, 'enqueueBrowserJob' | 'holdPlannedRun'>;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'holdPlannedRun' | 'modelAdvice' | 'tell'>;
   browser: Pick<AgentBrowser, 'setTaskVisible'>;
   items: ScheduledItems;
   generateOneItem: GenerateOne;
@@ -60,11 +60,12 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
 
   async function draft(agent: Agent, runId: string | undefined, scheduledAt: Ms): Promise<Answer> {
     const log = (message: string) => host.logCalendar(`generate-run-draft → ${message}`, agent.id);
+    const { emit, onModelCall, obstacle } = follow(agent.platform, engine.tell(agent));
     try {
-      const found = await generateOneItem(agent);
+      const found = await generateOneItem(agent, { emit, onModelCall });
       if (!found) {
         log('no target/content found');
-        return refused(answers(agent) ? NO_POSTS : NOTHING_FOUND);
+        return refused(obstacle() ?? (answers(agent) ? NO_POSTS : NOTHING_FOUND));
       }
       log(`drafted ${found.type} (${found.content.length} chars)`);
       if (!findAgent(host.store, agent.id)) return AGENT_NOT_FOUND;
@@ -109,9 +110,11 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
   }
 
   return {
-    'generate-run-draft'({ agentId, runId, scheduledAt = Date.now() }) {
+    async 'generate-run-draft'({ agentId, runId, scheduledAt = Date.now() }) {
       const agent = findAgent(host.store, agentId);
       if (!agent) return AGENT_NOT_FOUND;
+      const advice = await engine.modelAdvice(agent);
+      if (advice) return refused(advice);
       const name = `"${agent.personaName || agentId}" (${agent.platform})`;
       host.logCalendar(`generate-run-draft → discovering + drafting for ${name}`, agentId);
       const giveBack = runId ? engine.holdPlannedRun(agentId, runId) : () => {};

@@ -2,7 +2,7 @@
 // and with a record of every run.
 
 import { type AgentBrowser, navAbortStreak, type UserSessions } from '../browser/browser.ts';
-import type { FirstReader, LlmClient } from '../generation/generation.ts';
+import type { FirstReader, LlmClient, LlmError } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import {
   type Agent,
@@ -27,7 +27,7 @@ import { continueLater } from './continuation.ts';
 import type { DailyCap } from './contract/agent-services.ts';
 import { type AgentModules, giveUpTask, moduleFor, readState, rememberTarget } from './contract/module.ts';
 import type { RunOptions } from './contract/run-options.ts';
-import type { NewDraft, WorkDesk } from './contract/work.ts';
+import type { NewDraft } from './contract/work.ts';
 import type { RunDraftCycle } from './cycle.ts';
 import { type CapOptions, type CapServices, dailyCapFor } from './daily-cap.ts';
 import {
@@ -50,7 +50,7 @@ import { searchNow } from './search-now.ts';
 import { createTextSpacing, TEXT_SPACING_MS, type TextTurn } from './text-spacing.ts';
 import { createUserSessions, SESSION_LIMITS, type SessionLimits } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
-import { createWorkDesk } from './work-desk.ts';
+import { createWorkDesk, type Desk } from './work-desk.ts';
 
 export {
   type Activity,
@@ -106,7 +106,6 @@ export { usedUpQuota } from './quota.ts';
 export { follow } from './run-report.ts';
 export { peopleWanted } from './search-now.ts';
 export type { SharedPage } from './turn.ts';
-export { tellUser } from './work-desk.ts';
 
 /** How long to wait before schedules that could not be started are tried again. */
 const RETRY_MS = 60_000;
@@ -147,7 +146,7 @@ export interface EngineOptions {
 export interface Engine
   extends RunQueue,
     UserSessions,
-    WorkDesk,
+    Desk,
     Pick<
       Automations,
       | 'missedBySleep'
@@ -167,6 +166,9 @@ export interface Engine
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
   /** Excludes a post from the agent's later searches. Never fails: at worst the post is found again. */
   rememberTarget(agent: Pick<Agent, 'id' | 'platform'>, target: DraftContext): void;
+
+  /** What the user has to do before the agent's model can answer; undefined if it may answer now. */
+  modelAdvice(agent: Agent): Promise<string | undefined>;
 
   /** Undefined when the agent has no limit, or when the limit is unknown. */
   dailyCapFor(agent: Agent, item: { type: DraftType }, options?: CapOptions): DailyCap | undefined;
@@ -314,6 +316,9 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     }),
   });
 
+  const findModelTrouble = async (agent: Agent) =>
+    options.findTrouble?.(buildAgentContext(agent).config, agent.wayOut === 'model');
+
   const sessions = createUserSessions(host, queue, limits);
   const automations = createAutomations(host, {
     enqueueAgentRun: queue.enqueueAgentRun,
@@ -334,8 +339,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       browser,
       workFor: desk.workFor,
       runDraftCycle: options.runDraftCycle,
-      findModelTrouble: async (agent) =>
-        options.findTrouble?.(buildAgentContext(agent).config, agent.wayOut === 'model'),
+      findModelTrouble,
       handleRateLimit: rateLimits.handleRateLimit,
       continueLater: (agentId, task) =>
         continueLater(host, continuations, agentId, task, () =>
@@ -375,6 +379,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     noteWriting: sessions.noteWriting,
     ...desk,
     openTexts,
+    modelAdvice: async (agent) => ((await findModelTrouble(agent)) as LlmError | undefined)?.advice,
     dailyCapFor: capOf,
     siteRestOf,
     blockReasonAt: (...planned) => blockReasonAt({ isSignedOut, isPaused, siteRestOf }, ...planned),

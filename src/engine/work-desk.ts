@@ -30,17 +30,17 @@ export interface WorkServices {
   openGate: OpenGate;
 }
 
-/** Puts log lines into the agent's log, and tells the pages what it did. */
-export const tellUser =
-  (host: Pick<Host, 'sendLog' | 'emit'>, agentId: string): EmitAgentEvent =>
-  (event, data) => {
-    if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
-    if (event === 'action') host.emit('action', { ...(data as StateLogEntry), agentId });
-  };
+export interface Desk extends WorkDesk {
+  /**
+   * Takes what an agent reports outside of its runs: for its log, for the pages, and for its card, which asks for a
+   * login and has the button with which the user confirms an account.
+   */
+  tell(agent: Agent): EmitAgentEvent;
+}
 
 const isLoginLost = (event: string, data: unknown) => event === 'status' && data === 'needs-login';
 
-export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
+export function createWorkDesk(host: Host, services: WorkServices): Desk {
   const { store, session } = host;
   const { buildAgentContext, browser } = services;
 
@@ -75,11 +75,11 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
     };
   }
 
-  /** The card asks for the login, and has the button with which the user confirms an account, also without a run. */
   const tell =
     ({ id: agentId, platform }: Agent): EmitAgentEvent =>
     (event, data) => {
-      tellUser(host, agentId)(event, data);
+      if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
+      if (event === 'action') host.emit('action', { ...(data as StateLogEntry), agentId });
       if (isLoginLost(event, data)) noteLostLogin(platform);
       const { reason, wayOut } = data as Partial<AgentEvents['held-back']>;
       if (event === 'held-back' && typeof wayOut === 'object') askForAccount(agentId, reason, wayOut);
@@ -103,6 +103,7 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
   }
 
   return {
+    tell,
     workFor,
     async withPage(agent, task, options) {
       const work = workFor(agent, options);

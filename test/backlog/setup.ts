@@ -46,6 +46,8 @@ export interface Site {
   write(): string;
   /** How many texts an agent without review publishes in a run. */
   perRun: number;
+  /** What the model's provider needs from the user before it answers. */
+  modelAdvice?: string;
   /** The model writes only texts that cannot be published. */
   isUseless?: boolean;
   search(mustPick: boolean): unknown;
@@ -154,6 +156,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
     getPaintingAgentPage: async () => page,
     launchOrConnectBrowser: async () => ({ newPage: async () => page }),
     missingLogin: async () => (site.isLoggedIn ? undefined : 'reddit'),
+    persistPlatformLoginStatus() {},
     recycleView: async () => {},
     restAgentPage() {},
     setTaskVisible() {},
@@ -189,6 +192,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
       activity,
       isPaused,
       outreach,
+      findTrouble: async () => site.modelAdvice && { advice: site.modelAdvice },
       runDraftCycle: (...run) => backlog.runDraftCycle(...run),
       plannedToday: (...kind) => backlog.plannedToday(...kind),
       limits: { gapMs: 0, spacingMs },

@@ -45,6 +45,25 @@ test.each(['generate-backlog', 'generate-run-draft'] as const)(
   },
 );
 
+test('whoever asks for a draft hears that the model is off, before the agent searches, or that the login is missing', async () => {
+  const { site, ask } = backlogOf();
+  site.posts = posts(1);
+  site.search = vi.fn();
+  site.modelAdvice = 'Ollama does not answer. Start it.';
+  expect(await ask('generate-backlog', { agentId: 'a', count: 1 })).toMatchObject({
+    generatedCount: 0,
+    obstacle: site.modelAdvice,
+  });
+  expect(await ask('generate-run-draft', { agentId: 'a' })).toEqual({ ok: false, error: site.modelAdvice });
+  site.modelAdvice = undefined;
+  site.isLoggedIn = false;
+  expect(await ask('generate-run-draft', { agentId: 'a' })).toEqual({
+    ok: false,
+    error: 'You are not logged in to Reddit. Log in, then try again.',
+  });
+  expect(site.search).not.toHaveBeenCalled();
+});
+
 test('each draft takes the previous ones into account, although none is published yet', async () => {
   const { site, ask, store } = backlogOf();
   site.posts = posts(1, 2, 3, 4);
