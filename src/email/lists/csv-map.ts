@@ -46,6 +46,10 @@ const NO_NUMBERS: Field[] = ['company', 'contactName', 'firstName', 'lastName', 
 /** Phone numbers, dates and database keys. These are never names, whatever the column's header says. */
 const NUMBER = /^\P{L}+$|^(?=\S*\d)\S{12,}$/u;
 
+/** "Account Type" names no account, and "Preferred contact method" no contact. */
+const PROPERTY =
+  /(?:type|status|stage|source|method|channel|reason|category|segment|industry|size|revenue|tier|level|score|rating|priority|language)$/i;
+const NO_PROPERTIES: Field[] = ['company', 'contactName'];
 const WHOLE_NAME = /^(?:full[\s_-]*)?name$/i;
 /** In exports of CRM systems, the "owner" is often the user's own colleague who looks after the customer. */
 const NO_OWNER = /^(?!.*owner)/is;
@@ -119,7 +123,10 @@ export function suggestMapping(
       if (mapping[field] === null) take(field, isMeant);
     }
   };
-  takeByHeader((field, header) => HEADERS[field].test(header));
+  takeByHeader(
+    (field, header) =>
+      HEADERS[field].test(header) && !(NO_PROPERTIES.includes(field) && PROPERTY.test(header.trim())),
+  );
   for (const field of TOLD_BY_CONTENT) {
     if (mapping[field] === null) take(field, (column) => kinds[column] === field);
   }

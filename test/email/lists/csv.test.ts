@@ -84,6 +84,8 @@ const COLUMNS: [header: string, sample: string, field: string | undefined][] = [
   ['Tarvo ID', '0d2f9a9e-3c55-4c1e-8a55-0d2f9a9e3c55', 'externalRef'],
   ['Contact No.', '+41 79 555 01 02', undefined],
   ['Company ID', '0015g00000XyZ12', undefined],
+  ['Account Type', 'Prospect', undefined],
+  ['Preferred contact method', 'Phone', undefined],
   ['Geo', 'Bern', 'location'],
   ['Geology', 'Granite', undefined],
   ['Regional Manager', 'Tom Hale', undefined],
