@@ -53,6 +53,8 @@ const NO_PROPERTIES: Field[] = ['company', 'contactName'];
 const WHOLE_NAME = /^(?:full[\s_-]*)?name$/i;
 /** In exports of CRM systems, the "owner" is often the user's own colleague who looks after the customer. */
 const NO_OWNER = /^(?!.*owner)/is;
+/** A colleague looks after several customers, while shops have owners of their own. */
+const CUSTOMERS_EACH = 2;
 /** If there is also a "Job Title", this column contains "Mr." and "Dr.", as in address books. */
 const SALUTATION = /^title$/i;
 const PLACES = /location|city|town|state|province|country|region/g;
@@ -87,8 +89,15 @@ export function suggestMapping(
     noEmails,
     confidence: 'low',
   };
+  const areOfColleagues = (column: number) => {
+    const names = sampleRows.map((row) => cellText(row[column])).filter(Boolean);
+    return names.length > 0 && new Set(names).size * CUSTOMERS_EACH <= names.length;
+  };
+  const isColleague = (column: number) => !NO_OWNER.test(headers[column]) && areOfColleagues(column);
   const take = (field: Field, isMeant: (column: number) => boolean) => {
-    const column = headers.findIndex((_, column) => !claimed.has(column) && isMeant(column));
+    const column = headers.findIndex(
+      (_, column) => !claimed.has(column) && isMeant(column) && !isColleague(column),
+    );
     if (column < 0) return;
     mapping[field] = column;
     claimed.add(column);
@@ -133,7 +142,10 @@ export function suggestMapping(
   const english = new Set(headers.filter((_, column) => isEnglish(column, headers, sampleRows)));
   const isForeign = (field: Field, header: string) => !english.has(header) && isCalled(field, header);
   takeByHeader(isForeign);
-  takeByHeader((field, _, column) => told?.fields.get(column) === field);
+  takeByHeader(
+    (field, _, column) =>
+      told?.fields.get(column) === field && !(field === 'contactName' && areOfColleagues(column)),
+  );
   partNames(mapping, headers, sampleRows);
 
   const takeMore = (isMeant: (header: string, column: number) => boolean) => {

@@ -147,6 +147,22 @@ test.each([
   expect([mapping.firstName, mapping.lastName, mapping.contactName]).toEqual(columns);
 });
 
+test('who looks after several customers is a colleague of the user, and nobody to write to', () => {
+  const headers = ['Company name', 'Company owner', 'Company domain name'];
+  const rows = ['Eva Roe', 'Tom Hale', 'Eva Roe', 'Eva Roe'].map((owner, at) => [
+    `Firm ${'ABCD'[at]}`,
+    owner,
+    `firm${at}.com`,
+  ]);
+  const mapping = suggestMapping(headers, rows);
+  expect(mapping).toMatchObject({ company: 0, contactName: null, website: 2 });
+  expect(guessListType(mapping, rows)).toBe('company');
+  const told = { fields: new Map([[1, 'contactName' as const]]), refusals: new Map(), unclear: [] };
+  expect(suggestMapping(['Firma', 'Betreuer', 'Webseite'], rows, told)).toMatchObject({ contactName: null });
+  const shops = rows.map(([name, , site], at) => [name, `${'ABCD'[at]}. Roe`, site]);
+  expect(suggestMapping(headers, shops)).toMatchObject({ contactName: 1 });
+});
+
 test('of several columns with a similar name, the one with addresses is used', () => {
   const headers = ['Company Name for Emails', 'Email', 'LinkedIn Name', 'LinkedIn URL'];
   const row = ['Acme', 'mila@acme.io', 'Mila Roth', 'https://www.linkedin.com/in/mila'];
