@@ -12,7 +12,7 @@ import {
 } from '../engine/engine.ts';
 import { isDailyLimit } from '../generation/generation.ts';
 import { type Agent, draftsCap, friendlyBacklogError, messageOf, platformLabel } from '../shared/shared.ts';
-import { OTHER_LANGUAGE, SendError } from '../sites/sites.ts';
+import { isForUser } from '../sites/sites.ts';
 import type { Author, Authors } from './authors.ts';
 import { BETWEEN_SEARCHES_MS, say, type WritersFor } from './drafting.ts';
 import { type PendingDrafts, type ScheduledItems, waitingTexts } from './lists.ts';
@@ -49,8 +49,7 @@ export function createDraftCycle(services: CycleServices) {
       return typeof draft === 'string' ? undefined : draft;
     } catch (error) {
       // The engine handles these errors: they stop the agent for a while.
-      const isForEngine = error instanceof SendError && error.code === OTHER_LANGUAGE;
-      if ((error as Error).name === 'RateLimitError' || isDailyLimit(error) || isForEngine) throw error;
+      if ((error as Error).name === 'RateLimitError' || isDailyLimit(error) || isForUser(error)) throw error;
       const reason = friendlyBacklogError(messageOf(error));
       if (author.isCancelled()) return undefined;
       work.emit('held-back', { reason });

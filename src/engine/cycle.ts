@@ -18,7 +18,7 @@ import {
   runMode,
   tryOrLog,
 } from '../shared/shared.ts';
-import { OTHER_LANGUAGE, SendError } from '../sites/sites.ts';
+import { isForUser } from '../sites/sites.ts';
 import type { Host } from '../store/store.ts';
 import type { AgentModule, UnfinishedTask } from './contract/module.ts';
 import type { RunOptions, TriggerType } from './contract/run-options.ts';
@@ -278,8 +278,8 @@ export function createCycle(host: Host, services: CycleServices) {
       emit('status', 'idle');
       services.handleRateLimit(agent_id);
       host.trackEvent('rate_limit_hit', { agent_id, platform });
-    } else if (error instanceof SendError && error.code === OTHER_LANGUAGE) {
-      emit('held-back', { reason: error.message, wayOut: 'site' });
+    } else if (isForUser(error)) {
+      emit('held-back', { reason: error.message, wayOut: report.wayOut ?? 'site' });
       emit('log', { level: 'warn', msg: error.message });
       emit('status', 'idle');
     } else {

@@ -44,3 +44,7 @@ const SAYS_NOTHING = new Set(['login_required', 'other-account', 'site-trouble',
 /** Whether the post itself cannot be answered, which will not change until the next attempt. */
 export const isAboutPost = (error: unknown): error is SendError =>
   error instanceof SendError && !SAYS_NOTHING.has(error.code);
+
+/** Whether the user has to change something on the site first: its language, or the account that is logged in. */
+export const isForUser = (error: unknown): error is SendError =>
+  error instanceof SendError && [OTHER_LANGUAGE, 'other-account'].includes(error.code);

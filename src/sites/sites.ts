@@ -21,6 +21,7 @@ export {
 } from './messages.ts';
 export {
   isAboutPost,
+  isForUser,
   OTHER_LANGUAGE,
   type Outgoing,
   PERSON_GONE,

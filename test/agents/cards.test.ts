@@ -89,6 +89,13 @@ const CASES: Case[] = [
     meets: /^(twitter-reply|linkedin-outreach|instagram-dm|reddit-post) manual$|^twitter-post auto$/,
   },
   {
+    what: 'somebody else is logged in',
+    bring() {},
+    card: /^Needs you \(site\): .*X account|^Needs you \(site\): \w+ is logged in as "maya_builds", but this agent writes as "otto"/,
+    meets: /^(twitter-dm|reddit-reply) manual$|^threads-post auto$/,
+    settings: { twitterHandle: 'otto', threadsHandle: 'otto', redditUsername: 'otto' },
+  },
+  {
     what: 'the provider refuses the key',
     bring: refuses(401, { message: 'Incorrect API key provided' }),
     card: /^Needs you \(model\): OpenAI refuses the key/,
