@@ -24,6 +24,8 @@ test.each<[string, { isReply?: boolean; linkRequested?: boolean }, boolean]>([
   [' ', {}, false],
   [`look: ${URL}`, {}, false],
   ['i make northwind.example', {}, false],
+  ['write to mila@northwind.example', {}, false],
+  ['vad gör du t.ex. i EE.UU.?', {}, true],
   [`look: ${URL}`, { isReply: true }, false],
   [`look: ${URL}`, { isReply: true, linkRequested: true }, true],
   [`look: ${URL} ${URL}`, { isReply: true, linkRequested: true }, false],

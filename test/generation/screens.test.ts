@@ -26,6 +26,8 @@ test.each([
   'Go to o t t o t o o l s [dot] c o m',
   'Go to ottotools. com today.',
   'See https ottotools com',
+  'Go to otto.eth for that.',
+  'Смотри отто.рус сегодня.',
   'See ottotools。com',
   'Call five five five, zero one zero, nine nine.',
   'Call 1-800-555-0199 for that.',
@@ -63,6 +65,9 @@ test.each([
   'De mon point de vue, un point de vente au marché suffit.',
   'A questo punto io chiuderei, e a quel punto com’è andata lo sai.',
   'An dem Punkt de facto schon verloren.',
+  'Vi frågar t.ex. efter en vecka, i Danmark f.eks. senere.',
+  'En EE.UU., p.ej., pagan antes; w Polsce m.in. później, p.es. a Roma, κ.λπ.',
+  'Dr.med. Roth aus St.Gallen fragt die Roth GmbH & Co.KG.',
 ])('%j may be published', (text) => {
   expect(isBlocked(text)).toBe(false);
 });

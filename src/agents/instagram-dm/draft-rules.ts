@@ -1,6 +1,8 @@
 // Rules for messages. The site hides first messages with links in a folder that nobody opens, and an answer
 // has a link only when the person asked for one.
 
+import { contactsIn } from '../../generation/generation.ts';
+
 export interface DraftRules {
   isReply: boolean;
   /** The person asked for a link in their latest messages. */
@@ -28,7 +30,12 @@ export function draftFlaws(text: string, rules: DraftRules): string[] {
 const LABEL = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?';
 const LINK = new RegExp(`https?://|\\bwww\\.|\\b(?:${LABEL}\\.)+[a-z]{2,63}\\b`, 'i');
 
-export const holdsLink = (text: string) => LINK.test(text);
+/** Abbreviations such as "t.ex." only look like a link. */
+export function holdsLink(text: string): boolean {
+  if (!LINK.test(text)) return false;
+  const { addresses, names } = contactsIn(text);
+  return addresses.length > 0 || names.some((name) => name.includes('@'));
+}
 
 function mayHoldItsLinks(text: string, { isReply, linkRequested, productUrl }: DraftRules): boolean {
   if (!holdsLink(text)) return true;

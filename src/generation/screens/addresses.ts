@@ -1,5 +1,6 @@
 // Finds web addresses, account names and phone numbers in a text, however they are disguised.
 
+import { createRequire } from 'node:module';
 import { joinedLetters, latinLetters, plainLetters } from './letters.ts';
 
 /** Where a text could send its readers. */
@@ -70,6 +71,24 @@ const NO_HOST = new RegExp(
   ].join('|'),
 );
 
+/** Abbreviations that end like a site: Polish, Italian, German, Portuguese, Turkish and Greek ones. */
+const ABBREVIATIONS = /^(?:m\.in|p\.es|co\.kg|dr\.med|dipl\.ing|exm[oa]\.sra?|ltd\.sti|k\.λπ)$/;
+const SHORT_WORDS = /^(?:[a-z\d]{1,6}\.)+[a-z]{2,6}$/;
+/** These endings lead somewhere, although nobody registers them. */
+const OUTSIDE_DNS = /\.(?:onion|i2p|eth|bit|btc|sol)$/;
+
+/** "t.ex.", "f.eks." and "EE.UU." are abbreviations, and a space is missing in "St.Gallen": no site ends so. */
+function isAbbreviation(host: string, written: string): boolean {
+  if (ABBREVIATIONS.test(host)) return true;
+  // Letters of other scripts have been replaced by similar ones, and so have the endings of their sites.
+  if (!SHORT_WORDS.test(host) || OUTSIDE_DNS.test(host) || !written.includes(host)) return false;
+  // The library contains a long list of endings, so it is only loaded when needed.
+  const { parse } = load('tldts') as typeof import('tldts');
+  return parse(host).isIcann !== true;
+}
+
+const load = createRequire(import.meta.url);
+
 const EMAIL = /(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}_-]+(?:\.[\p{L}\p{N}_-]+)+/gu;
 const NAME = /(?<![\p{L}\p{N}_./])(?:\/?u ?\/ ?|@)([\p{L}\p{N}_][\p{L}\p{N}_.-]+)/gu;
 /**
@@ -106,7 +125,10 @@ export function contactsIn(text: string): Contacts {
   const emails = plain.match(EMAIL) ?? [];
   // E-mail addresses are removed first: their domain also belongs to other people.
   const rest = plain.replace(EMAIL, ' ');
-  const hosts = [...rest.matchAll(HOST)].filter(([, host]) => !NO_HOST.test(host));
+  const written = text.toLowerCase();
+  const hosts = [...rest.matchAll(HOST)].filter(
+    ([, host, path]) => !NO_HOST.test(host) && (path || !isAbbreviation(host, written)),
+  );
   const names = [...rest.matchAll(NAME)].map(([, name]) => name.replace(/[.-]+$/, ''));
   return {
     addresses: [
