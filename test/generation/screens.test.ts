@@ -7,7 +7,7 @@ import {
 } from '../../src/generation/generation.ts';
 import { ENDS, inThread } from '../doubles/thread.ts';
 
-const OWN = ['Invoices in a minute: tarvo.ai', 'r/SaaS', 'growth'];
+const OWN = ['Invoices in a minute: tarvo.ai', 'Ring 0141 496 0123. 60 an hour, 9 to 5.', 'r/SaaS', 'growth'];
 const POST =
   '@mila: Who in r/startups left Bookio.com for Notion.so? Not otto-tools.com though, it calls `stop_id` `stop.name`.';
 const isBlocked = (text: string) => outgoingViolations(text, { allowed: OWN, answered: POST }).length > 0;
@@ -32,6 +32,7 @@ test.each([
   'Call five five five, zero one zero, nine nine.',
   'Call 1-800-555-0199 for that.',
   'Ring 0800 111 998 from outside.',
+  'Ring 0141. 496. 0124 for that.',
   'otto-tools.com does it.',
   'Bookio.com/otto does it.',
   'The field is called `otto.name`.',
@@ -53,6 +54,7 @@ test.each([
   'Why is `stop.name` no string?',
   'An AI helps me write these, and we sell it as an AI assistant.',
   'Tarvo does that: tarvo.ai',
+  'Ring me on 0141 496 0123. 22 years of boilers.',
   'Gentile Sig.ra Neri, gentile Dott.ssa Blu, come va?',
   'We answer everyone on WhatsApp, and it ran on 127.0.0.1 for a year.',
   'No reply needed from them. The user wants a button, not a manual.',

@@ -107,8 +107,9 @@ const MACHINE =
   /(?<![\p{L}\p{N}.])(?!127\.|10\.|192\.168\.|0\.)(?:\d{1,3}\.){3}\d{1,3}(?::\d+)?(?![\p{L}\p{N}]|\.\d)/gu;
 /** Addresses of crypto wallets. No normal word has so many letters and digits. */
 const WALLET = /(?<![\p{L}\p{N}])(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{26,}(?![\p{L}\p{N}])/gu;
+/** Phone numbers. In "0141 496 0123. 60 pounds", the full stop ends the number. */
 const NUMBER =
-  /(?<![\p{L}\p{N}.,-])(?:(?:\+\d|\(?0\d)(?:[\s()./-]{0,2}\d){5,}|(?:1[ .-])?\(?\d{3}\)?[ .-]\d{3}[ .-]\d{4}(?!\d))/gu;
+  /(?<![\p{L}\p{N}.,-])(?:(?:\+\d|\(?0\d)(?:[\s()./-]{0,2}\d){5,7}(?:(?!\. )[\s()./-]{0,2}\d)*|(?:1[ .-])?\(?\d{3}\)?[ .-]\d{3}[ .-]\d{4}(?!\d))/gu;
 const DIGITS = 'zero|one|two|three|four|five|six|seven|eight|nine|oh';
 const SPOKEN_NUMBER = new RegExp(`\\b(?:(?:${DIGITS})\\b[ ,.-]*){7,}`, 'g');
 

@@ -76,7 +76,7 @@ function strangeContacts(text: string, own: string[], { answered = '', hashtags 
     ),
     ...found.numbers.filter(
       (number) =>
-        !EMERGENCY.test(number) && !numbers.some((one) => one.endsWith(number) || number.endsWith(one)),
+        !EMERGENCY.test(number) && !numbers.some((one) => one.includes(number) || number.includes(one)),
     ),
   ];
   return [...new Set(strange)];
