@@ -29,7 +29,7 @@ const MODES: Record<string, Mode> = {
 
 const RULES = `If you mention it:
 - name it once at most, in one closing sentence; only where they ask for exactly such a thing, say at once that you make it;
-- leave it out when nothing specific ties it to this post, and where somebody has a hard time;
+- leave it out when nothing specific ties it to this post, where a child may have written it, and where somebody has a hard time and does not ask for such a thing;
 - speak as its maker, never as a customer or someone who happened to find it.`;
 
 /** For answers below the user's own posts, where people ask the product's maker. */
