@@ -165,6 +165,7 @@ export function buildInterviewPrompt(facts: InterviewFacts): string {
     !isKind(platform) || kinds.includes(platform) ? [rule] : [];
   const rules = [
     'Ask ONE focused question at a time. Keep replies to at most three short sentences. Never ask for something that the user, the site or an earlier answer already told you.',
+    "Speak the user's language. In the configuration, write descriptions and keywords in that of their customers: the agent will post in it.",
     `QUICK REPLIES: on every turn that asks the user a question (that is, not the final configuration turn), append at the very end of your message a <QUICK_REPLIES> block with a JSON list of 2 to 4 very short tappable answers, each at most 24 characters. The FIRST option must be the affirmative / recommended one that accepts your suggestion. Example: <QUICK_REPLIES>["Yes, that's right", "Change the tone", "Add more topics"]</QUICK_REPLIES> Never add this block on the turn that emits <AGENT_CONFIG>.`,
     'LEAD WITH A RECOMMENDATION, never a blank open-ended question. For any field that can reasonably be inferred (ideal customer, keywords, tone, topics, persona name) propose a specific answer derived from the site or context and ask the user to confirm or tweak it. Ask a truly open question only for what cannot be inferred, such as the handle. Never invent facts about the user or the product.',
     site

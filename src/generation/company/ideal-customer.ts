@@ -77,6 +77,10 @@ const ROLES: Record<Variant, string> = {
   'email-outreach': `${STRATEGIST} COMPANIES to cold-email, and to judge fit once their website has been read.`,
 };
 
+/** Without this rule, models search in English for people who write in another language. */
+const LANGUAGES =
+  'Write keywords and queries in the language of these customers, and all else in that of the founder.';
+
 export function buildIcpPrompts(
   { url, title, description, headings, bodyText, practical }: Omit<ScrapedSite, 'ok'>,
   { userIcpHint, messageGoal, platform = '' }: CustomerInput,
@@ -103,7 +107,7 @@ export function buildIcpPrompts(
     'Produce the ICP profile JSON.',
   ];
   return {
-    system: `${ROLES[variant]}\nReply ONLY with JSON, no markdown fences:\n{\n${rows.join(',\n')}\n}`,
+    system: `${ROLES[variant]}\n${LANGUAGES}\nReply ONLY with JSON, no markdown fences:\n{\n${rows.join(',\n')}\n}`,
     user: lines.filter(Boolean).join('\n'),
   };
 }
