@@ -2,7 +2,7 @@ import { afterAll, afterEach, describe, expect, test } from 'vitest';
 import { activityCells } from '../../src/pages/main/emails/activity.ts';
 import { inOrder, isBlocked } from '../../src/pages/main/emails/order.ts';
 import { stepsOf } from '../../src/pages/main/emails/steps.ts';
-import { relativeDay } from '../../src/pages/main/emails/times.ts';
+import { dayAndDot, relativeDay } from '../../src/pages/main/emails/times.ts';
 import { DAY, type EmailQueueItem, type ReplyProtection, todayKey } from '../../src/shared/shared.ts';
 import { initial } from './agents.ts';
 import { campaign, email, mailbox, profile, queueAnswers } from './emails.ts';
@@ -44,6 +44,13 @@ test.each([
   ['', ''],
 ])('the day %s is "%s"', (date, text) => {
   expect(relativeDay(date, new Date(2026, 2, 5, 23, 30).getTime())).toBe(text);
+});
+
+test.each([
+  ['Jul 17', 'Jul 17.'],
+  ['17 juil.', '17 juil.'],
+])('a sentence that ends with the day "%s" has one dot', (day, end) => {
+  expect(dayAndDot(day)).toBe(end);
 });
 
 test('the chart of twenty weeks ends with this week, also when the clocks change', () => {

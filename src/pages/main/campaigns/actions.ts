@@ -2,7 +2,7 @@
 
 import { answerTo, type CampaignOverview, several } from '../../../shared/shared.ts';
 import { confirmDialog, icon, isDone, type MenuItem, menuButton, showSimpleToast } from '../../kit/kit.ts';
-import { emailActionError, emailBook, readCampaigns, refreshEmails, relativeDay } from '../emails/emails.ts';
+import { dayAndDot, emailActionError, emailBook, readCampaigns, refreshEmails } from '../emails/emails.ts';
 import { openCampaignAiEditModal } from './ai-edit.ts';
 import { storeCampaign } from './edits.ts';
 import { openEmailCampaign, showEmailCampaignHome } from './place.ts';
@@ -27,7 +27,7 @@ const OVERDUE =
   'Some emails were planned for the time of the pause. They go out on the next days. If they have waited for many days, you are asked first. Resume?';
 
 export const missedText = ({ missed = 0, missed_since: since }: CampaignOverview): string =>
-  `${several(missed, 'email')} ${missed === 1 ? 'has' : 'have'} waited since ${relativeDay(since ?? '')}.`;
+  `${several(missed, 'email')} ${missed === 1 ? 'has' : 'have'} waited since ${dayAndDot(since ?? '')}`;
 
 export async function settleMissed(campaign: CampaignOverview, how: 'plan' | 'skip'): Promise<void> {
   const { id, missed = 0 } = campaign;

@@ -2,7 +2,7 @@
 
 import { type CampaignOverview, several } from '../../../shared/shared.ts';
 import { localFormat } from '../../kit/kit.ts';
-import { relativeDay } from '../emails/emails.ts';
+import { dayAndDot, relativeDay } from '../emails/emails.ts';
 
 const clock = localFormat({ hour: 'numeric', minute: '2-digit' });
 
@@ -25,14 +25,14 @@ export function outlookText({ outlook, source }: Pick<CampaignOverview, 'outlook
     full: `Has its ${people(count)} of today. Goes on ${when(at)}.`,
     search: `${work} ${when(at)}, or as soon as this computer is on after that.`,
     searching: `${work} now, a few at a time.`,
-    'follow-up': `${isList ? 'Its list is worked through' : 'Looks for nobody by itself'}. The next follow-up is due ${relativeDay(new Date(at ?? 0).toISOString())}.`,
+    'follow-up': `${isList ? 'Its list is worked through' : 'Looks for nobody by itself'}. The next follow-up is due ${dayAndDot(at ?? 0)}`,
     manual: 'Looks for nobody by itself: press "Find prospects".',
     done: 'Its list is worked through.',
   }[kind];
   if (issues) return `${next} ${several(issues, 'row')} ${issues === 1 ? 'needs' : 'need'} you.`;
   if (crowded) {
     const { mailbox, perDay, last } = crowded;
-    return `${next} ${mailbox} sends ${perDay} a day at most, so the last planned email leaves ${relativeDay(new Date(last).toISOString())}.`;
+    return `${next} ${mailbox} sends ${perDay} a day at most, so the last planned email leaves ${dayAndDot(last)}`;
   }
   return trouble ? `${next} The last search brought nobody new.` : next;
 }

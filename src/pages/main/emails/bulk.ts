@@ -8,7 +8,7 @@ import { storeEdit } from './edits.ts';
 import { book, emailActionError, emailsInView, queueCounts } from './known-emails.ts';
 import { refreshEmails } from './refresh.ts';
 import { sendingMailbox } from './sending-mailbox.ts';
-import { relativeDay } from './times.ts';
+import { dayAndDot } from './times.ts';
 import { view } from './view.ts';
 
 const scope = () => ({ agentId: book.agentId ?? '', campaignId: book.campaignId ?? undefined });
@@ -73,7 +73,7 @@ export async function sendApproved(): Promise<void> {
     const answer = await answerTo(tarvo.scheduleAllEmails(scope()));
     if (!answer.ok) return emailActionError(answer);
     const { scheduled, lastAt, heldBack } = answer;
-    const until = lastAt ? ` The last one goes out ${relativeDay(new Date(lastAt).toISOString())}.` : '';
+    const until = lastAt ? ` The last one goes out ${dayAndDot(lastAt)}` : '';
     const isLong = mailbox && lastAt && lastAt - Date.now() > WEEK;
     const limit = isLong ? ` ${mailbox.from_email} sends ${mailbox.daily_cap} a day at most.` : '';
     showSimpleToast(`${several(scheduled, 'email')} planned.${until}${limit}${orWaits(heldBack)}`);

@@ -35,7 +35,7 @@ export {
 } from './refresh.ts';
 export { sendingLine } from './sending.ts';
 export { sendingMailbox } from './sending-mailbox.ts';
-export { momentText, relativeDay } from './times.ts';
+export { dayAndDot, momentText, relativeDay } from './times.ts';
 export { emailTools, inboxNotice } from './tools.ts';
 export { emailSource } from './waiting.ts';
 

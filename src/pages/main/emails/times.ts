@@ -19,6 +19,12 @@ export function relativeDay(text: string, now = Date.now()): string {
   return { 0: 'today', 1: 'tomorrow', [-1]: 'yesterday' }[days] ?? monthAndDay(at);
 }
 
+/** The same at the end of a sentence, with its dot. French writes "17 juil." with a dot of its own. */
+export function dayAndDot(time: string | number): string {
+  const text = typeof time === 'number' ? new Date(time).toISOString() : time;
+  return `${relativeDay(text).replace(/\.$/, '')}.`;
+}
+
 /** Such as "Thu, Jul 17, 11:00 AM". */
 export function momentText(time: string | number): string {
   const at = new Date(time).getTime();
