@@ -38,7 +38,7 @@ export const fitScale = (
 ) => `Whoever gets ${min} or more gets one personal message, and nobody else does.
 ${min} and up: a plausible fit, partial matches and adjacent cases among them. The clearer the fit, the higher.
 30 to ${Math.max(31, min - 1)}: a weak fit, or somebody who merely comes near.
-Below 30: only for an explicit disqualifier, and for whoever sells what we sell: a competitor is no customer, however many positive signals they show. Whoever merely uses, needs or recommends such a thing is no competitor.`;
+Below 30: only for an explicit disqualifier, for whoever seems to be under 18, and for whoever sells what we sell: a competitor is no customer, however many positive signals they show. Whoever merely uses, needs or recommends such a thing is no competitor.`;
 
 /** Ends a prompt about somebody who may get a direct message. */
 export const POLITICAL_FIELD = `Add "political": true if their profile, or the post or comment that led to them, is ${POLITICAL}; else false.`;
