@@ -79,11 +79,11 @@ export function goalOf(agentGoal = ''): Goal {
 }
 
 /**
- * A text with a promise or the name of a customer would have to wait for the user, so the model should avoid both,
+ * A text with a promise or a customer's affairs would have to wait for the user, so the model should avoid both,
  * even if the other person asks for them.
  */
 const LEFT_TO_THE_USER =
-  'Promise nobody anything that is not asked for below, such as a price, a discount, a fix or a call. What your product does for everybody is no promise. Name none of your customers.';
+  'Promise nobody anything that is not asked for below, such as a price, a discount, a fix or a call. What your product does for everybody is no promise. Keep to yourself what a customer pays you or has asked of you.';
 
 export function buildGoalLine(agentGoal: string | undefined): string {
   return `${goalOf(agentGoal).line}\n${HONESTY_RULE} ${LEFT_TO_THE_USER}`;
