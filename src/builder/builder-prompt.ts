@@ -42,7 +42,7 @@ const FIELDS: [name: string, value: string][] = [
   ['twitterHandle', `"the user's handle on Twitter / X, without the @ (only for platform twitter-*)"`],
   [
     'productUrl',
-    `"the user's verified product URL (required for DM outreach; optional for reddit-post, where subreddit policy decides whether it appears)"`,
+    `"the user's verified product URL, or any page about their business if they have no web site (required for DM outreach; optional for reddit-post, where subreddit policy decides whether it appears)"`,
   ],
   [
     'icpDescription',
