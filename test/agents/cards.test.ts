@@ -91,9 +91,14 @@ const CASES: Case[] = [
   {
     what: 'somebody else is logged in',
     bring() {},
-    card: /^Needs you \(site\): .*X account|^Needs you \(site\): \w+ is logged in as "maya_builds", but this agent writes as "otto"/,
-    meets: /^(twitter-dm|reddit-reply) manual$|^threads-post auto$/,
-    settings: { twitterHandle: 'otto', threadsHandle: 'otto', redditUsername: 'otto' },
+    card: /^Needs you \(site\): (Confirm the correct X account|Instagram account mismatch|\w+ is logged in as "maya_builds")/,
+    meets: /^(twitter-dm|instagram-dm|reddit-reply) manual$|^threads-post auto$/,
+    settings: {
+      twitterHandle: 'otto',
+      instagramHandle: 'otto',
+      threadsHandle: 'otto',
+      redditUsername: 'otto',
+    },
   },
   {
     what: 'the provider refuses the key',

@@ -7,7 +7,7 @@ import { type FruitlessSearch, several } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, recordSiteLimit, reportBlocked, say, siteRestsUntil } from '../common/common.ts';
 import { pauseNow, processCandidates, roomForDrafts } from '../prospecting/prospecting.ts';
-import { whoseAccount } from './account.ts';
+import { isOwnAccount } from './account.ts';
 import { discoverCandidates, keepForLater } from './discovery.ts';
 import { openPages } from './pages.ts';
 import { PAGES_FOR_CONVERSATION } from './posts.ts';
@@ -68,11 +68,10 @@ async function findPeople(work: InstagramDmWork, pages: PageBudget, target: numb
 async function openInstagram(work: InstagramDmWork, pages: PageBudget): Promise<boolean> {
   if (pages.take()) return false;
   await instagram.openHome(work.page);
-  const isStranger = asksForLogin(work, 'instagram');
-  if (isStranger) say(work, 'Log in to Instagram before running this agent.', 'warn');
-  const whose = isStranger ? 'other' : await whoseAccount(work);
-  if (whose === 'other') work.emit('status', 'needs-login');
-  return whose === 'own';
+  if (!asksForLogin(work, 'instagram')) return isOwnAccount(work);
+  work.emit('status', 'needs-login');
+  say(work, 'Log in to Instagram before running this agent.', 'warn');
+  return false;
 }
 
 function restAfter(error: unknown, work: InstagramDmWork): void {

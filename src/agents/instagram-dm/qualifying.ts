@@ -15,7 +15,7 @@ import {
   sayUntilNextRun,
   type Verdict,
 } from '../prospecting/prospecting.ts';
-import { whoseAccount } from './account.ts';
+import { isOwnAccount } from './account.ts';
 import { forgetConversation, recordConversation } from './conversation.ts';
 import { refusalOf } from './discovery.ts';
 import { PAGES_FOR_CONVERSATION, summarizePosts } from './posts.ts';
@@ -63,7 +63,7 @@ async function lookAtPerson(
   const profile = await instagram.readProfile(page, handle);
   if (profile === 'login') return askForLogin(work);
   if (!profile) return postpone(work, handle, 'The profile did not load.');
-  if ((await whoseAccount(work)) !== 'own') return 'stop';
+  if (!(await isOwnAccount(work))) return 'stop';
   const { isGone, isPrivate, name, bio, followers, grid } = profile;
   if (isGone) return leave('scrape_failed', 'nobody has this name any more');
   if (isPrivate) return leave('private_profile', 'the profile is private');
