@@ -59,7 +59,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
   const outreach = temporaryOutreach();
   const prompts: string[] = [];
   const answers = {
-    reply: '{"kind": "none", "reply": "Good point, it took me a year.", "reason": ""}',
+    reply: '{"kind": "none", "reply": "It took a year.", "reason": ""}',
     /** The answer to the question what the replies in a list are. */
     sorted: (replies: string[]) =>
       JSON.stringify(Object.fromEntries(replies.map((text, place) => [place + 1, kindOf(text)]))),

@@ -8,7 +8,7 @@ import { watchPosts } from './own-posts-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
-const ANSWER = 'Good point, it took me a year.';
+const ANSWER = 'It took a year.';
 const POST = `
 - ada, 5h ago: Freelancers lose more money to politeness than to bad clients.
   - pia, 4h ago: I am not sure that is true, my bad clients were very expensive.
@@ -51,6 +51,17 @@ const waitingIn = (watch: ReturnType<typeof watchPosts>) =>
     .sort();
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
+
+test.each(['x', 'threads'] as const)(
+  'on %s no two people below a post get the same sentence',
+  async (name) => {
+    const { site, answered } = begin(name);
+    const watch = watchPosts(site);
+    watch.answers.reply = '{"kind": "none", "reply": "Good point, it took me a year.", "reason": ""}';
+    await watch.check();
+    expect(answered()).toHaveLength(1);
+  },
+);
 
 test.each(['x', 'threads'] as const)(
   "on %s people below the user's post get one answer each, and the rest is left to the user",
@@ -149,7 +160,7 @@ test('a wrong handle stops the checks of the posts only until it is corrected', 
   const statuses: string[] = [];
   for (const [round, twitterHandle] of ['adaa', 'ada'].entries()) {
     watch.change({ twitterHandle });
-    watch.answers.reply = '{"kind": "none", "reply": "Good point, it took me a year.", "reason": ""}';
+    watch.answers.reply = '{"kind": "none", "reply": "It took a year.", "reason": ""}';
     vi.spyOn(Date, 'now').mockReturnValue(start + (round + 1) * 20 * 60_000);
     await watch.check();
     statuses.push(...watch.posts().map(({ status }) => status));
@@ -351,7 +362,7 @@ test('people who get no draft because the queue is full get one after a later ch
 test('an answer that promises something waits for the user, even without review mode', async () => {
   const { site, answered } = begin('threads');
   const watch = watchPosts(site);
-  watch.answers.reply = '{"kind": "none", "reply": "Agreed, and yours is free for life.", "reason": ""}';
+  watch.answers.reply = '{"kind": "none", "reply": "Confirmed: free, for life.", "reason": ""}';
   await watch.check();
   expect(answered()).toEqual([]);
   expect(watch.kept).toMatchObject(
@@ -365,7 +376,7 @@ test('if there is no room for such a draft, the reply is left to the user', asyn
   const { site } = begin('threads');
   const watch = watchPosts(site, { reviewDraftCap: 1 });
   watch.store.savePendingBacklog({ a: [{ id: '1' } as PendingDraft] });
-  watch.answers.reply = '{"kind": "none", "reply": "Agreed, and yours is free for life.", "reason": ""}';
+  watch.answers.reply = '{"kind": "none", "reply": "Confirmed: free, for life.", "reason": ""}';
   await watch.check();
   expect(waitingIn(watch)).toEqual(['otto', 'pia', 'rude', 'sam']);
 });

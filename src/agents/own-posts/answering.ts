@@ -300,9 +300,12 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     const isUnread = watch.exclusions.automatic;
     const ownedPostContext = { postText: post.postText, threadContext: thread, isUnread, written };
     const config = { ...work.config, brandMentionMode: 'off', ownedPostContext } as typeof work.config;
+    // Answers that are not sent yet must not be repeated either.
+    const latestTexts = (count: number) => [...written, ...work.book.latestTexts(count)];
+    const book = { ...work.book, latestTexts };
     try {
       const answers = modules[post.platform].answers;
-      const answer = await answers?.write({ ...work, config }, { context: { author, postText } });
+      const answer = await answers?.write({ ...work, config, book }, { context: { author, postText } });
       const kind = kindIn(answer?.kind);
       if (answer?.text && (!isUnread || isAnswerable(kind))) return answer.text;
       if (answer?.isUnusable && !badHours.isHopeless(`${agent.id} ${reply.id}`)) {
