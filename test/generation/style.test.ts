@@ -28,6 +28,8 @@ test.each([
   { tone: 'direct', text: 'Ask at No. 5 in St. Pauli. It took approx. 3 days.', violations: [] },
   { tone: 'direct', text: "It doesn't. It cost £4. So do I.", violations: ['it has 3 sentences, maximum 2'] },
   { tone: '3 to 4 sentences', text: 'One. Two. Three. Four', violations: [] },
+  { tone: 'direct', text: 'Vi frågar t.ex. efter en vecka, evt. senare. Det hjälper.', violations: [] },
+  { tone: 'direct', text: 'i ask. it helps. so do i.', violations: ['it has 3 sentences, maximum 2'] },
   {
     tone: 'Max 3 words, no more than 1 short sentence',
     text: "Don't do it. Ever.",

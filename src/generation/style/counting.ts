@@ -19,6 +19,12 @@ export const SENTENCE_END = new RegExp(
   'iu',
 );
 
+/** Abbreviations in any language, such as "t.ex." and "esim.": after them, the sentence goes on in small letters. */
+const ABBREVIATION_END = /(?<=(?<!\p{L})[\p{L}.]{1,6})\.(?= \p{Ll})/gu;
+const HAS_CAPITALS = /^\P{L}*\p{Lu}|[.!?] \p{Lu}/u;
+
 export function countSentences(text: string): number {
-  return text.match(new RegExp(SENTENCE_END, 'giu'))?.length ?? 0;
+  // Some people write everything in small letters.
+  const read = HAS_CAPITALS.test(text) ? text.replace(ABBREVIATION_END, '') : text;
+  return read.match(new RegExp(SENTENCE_END, 'giu'))?.length ?? 0;
 }
