@@ -13,6 +13,7 @@ import { HOUR, type Ms, type SiteAccount } from '../shared/shared.ts';
 import { load, readStatus } from './loading.ts';
 import { platformLogins } from './logins.ts';
 import { SendError } from './outgoing.ts';
+import { readPage } from './page-functions.ts';
 import { waitFor } from './polling.ts';
 
 /** How long a site takes to lead whoever is logged in away from its login page. */
@@ -100,12 +101,18 @@ export async function hasLoginEnded(page: Page, platform: LoginPlatform): Promis
  */
 export async function assertLoggedIn(page: Page, platform: LoginPlatform): Promise<void> {
   const isWell = async () => (await readStatus(page)) < 400;
-  const isForStrangers = async () =>
-    isOnPlatform(platformLogins[platform], page.url()) &&
-    !(await isUsualPage(page, platform)) &&
-    (await isWell()) &&
-    (await hasLoginEnded(page, platform)) &&
-    (await isWell());
+  const read = () => readPage(page, (dom) => dom.allText());
+  const isForStrangers = async () => {
+    const login = platformLogins[platform];
+    const address = page.url();
+    if (!isOnPlatform(login, address) || (await isUsualPage(page, platform))) return false;
+    const shown = await read();
+    if (!(await isWell()) || !(await hasLoginEnded(page, platform)) || !(await isWell())) return false;
+    if (isLoginAddress(address, login.loggedOutPaths) || (await read()) !== shown) return true;
+    // New terms that the user has to accept can stand in place of every page, also of the one for the login.
+    await load(page, address, platform);
+    return false;
+  };
   // A page that does not load proves nothing.
   if (await isForStrangers().catch(() => false)) throw notLoggedIn(platform);
 }

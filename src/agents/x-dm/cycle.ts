@@ -133,7 +133,8 @@ async function confirmOwner({ page, persona }: XDmWork): Promise<void> {
     throw new SendError("Enter your Twitter handle in this agent's settings first", 'other-account');
   }
   const { handle } = await x.awaitAccount(page);
-  if (!handle || handle !== normHandle(persona.twitterHandle)) {
+  if (!handle) throw new SendError('X does not show which account is logged in', 'site-trouble');
+  if (handle !== normHandle(persona.twitterHandle)) {
     throw new SendError('Confirm the correct X account is logged in', 'other-account');
   }
 }
