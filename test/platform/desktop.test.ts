@@ -116,6 +116,13 @@ test('the window cannot stay smaller than its minimum size', async () => {
   await expect.poll(() => bounds(window)).toMatchObject({ width: 860, height: 720 });
 });
 
+test('a zoomed window that was too small keeps room for its title bar', async () => {
+  await desktop.press('Control_L', '=');
+  await setBounds({ top: 0, width: 500, height: 400 });
+  await expect.poll(() => bounds(window)).toMatchObject({ top: 20, width: 860, height: 720 });
+  await desktop.press('Control_L', '0');
+});
+
 test('a minimised window is restored when it gets the focus', async () => {
   await setBounds({ windowState: 'minimized' });
   const hasFocus = () => window.page.evaluate(() => document.hasFocus());

@@ -73,8 +73,10 @@ export async function keepPlace(
         availWidth,
         availHeight,
       } = screen as Screen & Partial<Record<string, number>>;
-      // If the desktop draws the title bar around the window, there must be room for it above.
-      const above = outerHeight === innerHeight ? titleBar : 0;
+      // If the desktop draws the title bar around the window, there must be room for it above. The inner size
+      // is measured in the units of a zoomed page, the outer one is not.
+      const zoom = outerWidth / innerWidth;
+      const above = outerHeight - innerHeight * zoom < titleBar / 2 ? titleBar : 0;
       return { left: availLeft, top: availTop + above, width: availWidth, height: availHeight - above };
     }, TITLE_BAR);
   const fit = async (area: Bounds, place: Bounds) => {
