@@ -222,7 +222,14 @@ export async function createViewScreen(
   function startPictures({ cast, size: { width, height } }: Shown): void {
     if (isUnseen) return;
     const options = { format: 'jpeg', quality: 80, sendLastFrame: true } as const;
-    unlessGone(cast.send('Page.startScreencast', { ...options, maxWidth: width, maxHeight: height }));
+    const start = () => cast.send('Page.startScreencast', { ...options, maxWidth: width, maxHeight: height });
+    // Newer browsers refuse another size while they are sending pictures.
+    const startAnew = (error: unknown) => {
+      if (!/already active/.test(messageOf(error))) throw error;
+      unlessGone(cast.send('Page.stopScreencast'));
+      return start();
+    };
+    unlessGone(start().catch(startAnew));
   }
 
   /** Lays out the page for the area on the screen, and requests pictures of exactly that size. */
