@@ -59,7 +59,7 @@ const windowNodes = async () => {
   await session.detach();
   return nodes;
 };
-const cursor = async () => {
+const canvas = async () => {
   const nodes = await windowNodes();
   return nodes.find(({ localName }) => localName === 'canvas')?.attributes?.join(' ');
 };
@@ -68,6 +68,9 @@ test('the view fills exactly its area, and follows it', async () => {
   expect(await color(AREA.x - 2, AREA.y + 300)).toEqual(BLACK);
   expect(await color(AREA.x + AREA.width + 1, AREA.y + 300)).toEqual(BLACK);
   await expect.poll(() => inView('[innerWidth, innerHeight]')).toEqual([800, 600]);
+
+  await screen.show(view, { ...AREA, width: 900 });
+  await expect.poll(canvas, { message: 'the pictures grow, too, and stay sharp' }).toContain('width 900');
 
   await screen.show(view, { ...AREA, x: 1000, width: 900 });
   await expect.poll(() => inView('[innerWidth, innerHeight]')).toEqual([500, 600]);
@@ -122,7 +125,7 @@ test('the pointer can click, select words and scroll, and changes its shape', as
   await clickAt(40, 150, { button: 'right' });
   await expect.poll(() => inView('seen')).toEqual(['dblclick words', 'contextmenu words']);
   await windowPage.mouse.move(AREA.x + 30, AREA.y + 108);
-  await expect.poll(cursor).toContain('cursor: pointer');
+  await expect.poll(canvas).toContain('cursor: pointer');
   await windowPage.mouse.wheel({ deltaY: 200 });
   await expect.poll(() => inView('scrollY')).toBe(200);
 });
