@@ -44,8 +44,8 @@ export default defineConfig({
   test: {
     include: ['test/**/*.test.ts'],
     exclude: isDebian ? [] : NEEDS_DEBIAN,
-    // Each test of a page or of the application keeps several processes busy by itself.
-    maxWorkers: '75%',
+    // Tests with a browser mostly wait, but its processes need the other half of the processor time.
+    maxWorkers: '100%',
     setupFiles: ['test/timeouts.ts'],
     sequence: { sequencer: LongestFirst },
     testTimeout: 900_000,
