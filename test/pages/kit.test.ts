@@ -96,6 +96,20 @@ describe('a dialog', () => {
     expect(await sample.has('#form-modal')).toBe(true);
   });
 
+  test('shows the field that has the focus, also below a long text', async () => {
+    await inPage(`{
+      const body = document.createElement('div');
+      body.innerHTML = '<p style="height: 3000px">Long</p><input id="below" autofocus>';
+      kit.openModal({ id: 'long', title: 'Long', body: () => body });
+    }`);
+    expect(await focused()).toBe('below');
+    const isInSight = `(() => {
+      const { left, top } = below.getBoundingClientRect();
+      return document.elementFromPoint(left + 5, top + 5) === below;
+    })()`;
+    expect(await inPage(isInSight)).toBe(true);
+  });
+
   test('keeps the focus inside and returns it afterwards, also with a second dialog on top', async () => {
     await sample.page.focus('#open-plain');
     await sample.page.keyboard.press('Enter');

@@ -105,10 +105,10 @@ function blockWhatIsBelow(): void {
 }
 
 function focusInto(element: HTMLElement): void {
-  const wanted =
-    element.querySelector<HTMLElement>('[autofocus]') ??
-    element.querySelector<HTMLElement>('[tabindex="-1"]');
-  (wanted ?? stops(element)[0])?.focus({ preventScroll: true });
+  const wanted = element.querySelector<HTMLElement>('[autofocus]');
+  const first = element.querySelector<HTMLElement>('[tabindex="-1"]') ?? stops(element)[0];
+  // In a low window, the wanted field may be below the visible part of a long dialog.
+  (wanted ?? first)?.focus({ preventScroll: !wanted });
 }
 
 function onKey(event: KeyboardEvent): void {
