@@ -175,8 +175,8 @@ export function buildInterviewPrompt(facts: InterviewFacts): string {
     "Choose sensible defaults for what the user did not specify. Don't ask for the AI model — we'll use Tarvo AI.",
     `Always ask explicitly for the user's handle on the chosen platform. Never guess it from personaName. Strip a leading @, "u/" or a full URL.${isKind(platform) ? '' : ' Set only the field that matches the chosen platform and leave the others empty.'}`,
     ...only(
-      ['twitter-post', 'twitter-reply'],
-      'For twitter-post and twitter-reply only: ask once whether the user has Twitter Premium / X Premium. twitterPremium is true if yes (unlocks ~400-char posts), false otherwise and when unsure.',
+      ['twitter-post', 'twitter-reply', 'twitter-dm'],
+      'For twitter-post, twitter-reply and twitter-dm only: ask once whether the user has Twitter Premium / X Premium. twitterPremium is true if yes (unlocks ~400-char posts), false otherwise and when unsure.',
     ),
     ...only(
       ['twitter-dm'],

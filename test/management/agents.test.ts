@@ -54,7 +54,6 @@ test.each<[string, object | null, string]>([
   ['threads-reply', { postLimitPerDay: 3 }, 'postLimitPerDay is not used by threads-reply'],
   ['linkedin-outreach', { dmSignature: 'Ada' }, 'dmSignature is not used by linkedin-outreach'],
   ['facebook', { hashtags: ['bread'] }, 'hashtags is not used by facebook'],
-  ['twitter-dm', { twitterPremium: true }, 'twitterPremium is not used by twitter-dm'],
   [
     'reddit-reply',
     { openaiModel: 'gpt-4o' },

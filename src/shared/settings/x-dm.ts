@@ -19,7 +19,7 @@ import { X_ACCOUNT } from './x.ts';
 
 export const xDm = asking(
   {
-    ...identity({ twitterHandle: X_ACCOUNT.twitterHandle }),
+    ...identity({ ...X_ACCOUNT, twitterPremium: notInRunConfig(X_ACCOUNT.twitterPremium) }),
     ...MESSAGES,
     ...MESSAGE_STYLE,
     productUrl: text(),
