@@ -679,13 +679,6 @@ describe('a new campaign', () => {
     await begin();
     await next();
     await main.reads('.plan-status', /^Could not reach the model/);
-    const standard = { summary: '', sources: [{ id: 'google-local' as const, reason: 'Shops' }] };
-    const plan = { ...standard, localSearchQueries: [], contactStrategy: '' };
-    main.answers.recommendEmailResearchPlan = { ok: true, plan };
-    await main.click('button::-p-text(Rethink plan)');
-    await main.reads('.plan-status', /^The model gave no plan/);
-    expect(await main.has('.research-sources ::-p-text(AI recommended)')).toBe(false);
-    await main.page.type('#wizard-searches input', 'shops in Kiel');
     await next();
     await at('Email sequence');
     await next();

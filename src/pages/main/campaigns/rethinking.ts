@@ -3,7 +3,6 @@
 import { answerTo, type CampaignOverview, type CampaignSettings } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
 import { emailActionError, emailBook } from '../emails/emails.ts';
-import { isWorkedOut } from './discovery.ts';
 import { campaignForm, changedElsewhere, storeCampaign } from './edits.ts';
 
 type Plan = Pick<
@@ -26,7 +25,8 @@ export async function rethinkPlan(campaign: CampaignOverview): Promise<void> {
   const answer = await answerTo(tarvo.recommendEmailResearchPlan({ agentId, campaignGoal }));
   if (!answer.ok) return emailActionError(answer);
   const { summary, contactStrategy, sources, localSearchQueries } = answer.plan;
-  if (!isWorkedOut(answer.plan)) {
+  // A local search without search terms finds nobody, and the standard plan has none.
+  if (localSearchQueries.length === 0 && sources.some((source) => source.id === 'google-local')) {
     return showSimpleToast('No new plan could be worked out. The campaign keeps the one it has.');
   }
   const [before, after] = [

@@ -1,7 +1,7 @@
 // The model recommends sources. The user can already choose some meanwhile, and these choices are kept.
 
 import { answerTo, type LiveAgent, type ResearchPlan } from '../../../../shared/shared.ts';
-import { isWorkedOut, SEARCH_SOURCES } from '../discovery.ts';
+import { SEARCH_SOURCES } from '../discovery.ts';
 import type { Wizard } from './state.ts';
 
 const THOUGHTS = [
@@ -30,20 +30,18 @@ export async function recommendPlan(
     tarvo.recommendEmailResearchPlan({ agentId: profile.id, campaignGoal: values.goal.trim() }),
   );
   clearInterval(thinking);
-  const plan = answer.ok ? answer.plan : planWithoutModel(profile);
-  if (answer.ok && isWorkedOut(plan)) {
-    applyPlan(wizard, plan);
-    const text = `Tarvo AI recommends ${plan.sources.length} of ${SEARCH_SOURCES.length} sources for this goal. Change anything you like.`;
-    wizard.status = { text, look: 'good' };
-    return;
-  }
-  // Sources with a reason are marked as recommended.
-  applyPlan(wizard, { ...plan, sources: plan.sources.map(({ id }) => ({ id, reason: '' })) });
-  const why = answer.ok ? 'The model gave no plan' : 'Could not reach the model';
-  wizard.status = {
-    text: `${why}. Every source is available, so pick the ones you want.`,
-    look: 'bad',
-  };
+  const plan = answer.ok ? answer.plan : undefined;
+  applyPlan(wizard, plan ?? planWithoutModel(profile));
+  const { length } = SEARCH_SOURCES;
+  wizard.status = plan
+    ? {
+        text: `Tarvo AI recommends ${plan.sources.length} of ${length} sources for this goal. Change anything you like.`,
+        look: 'good',
+      }
+    : {
+        text: 'Could not reach the model. Every source is available, so pick the ones you want.',
+        look: 'bad',
+      };
 }
 
 export function applyPlan(wizard: Wizard, plan: ResearchPlan): void {
