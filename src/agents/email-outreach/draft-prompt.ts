@@ -64,7 +64,7 @@ This and what is said of you above is all that is true about it. Never claim mor
     `THE SITUATION
 ${priorThread ? FOLLOW_UP : isListed ? TO_LISTED : FIRST}
 Goal of this email: ${goalOf(work)}${priorThread ? '' : wishFor(campaign)}
-Tone: ${config.emailTone || EMAIL_TONE}. Human, plain-spoken, zero corporate-speak. One person at work writing to another.`,
+Tone: ${config.emailTone || EMAIL_TONE}. Human, plain-spoken, zero corporate-speak. A small-business owner writing to another business owner.`,
 
     brief && `CAMPAIGN CONTEXT (facts you may draw on; never contradict or exceed them)\n${brief}`,
 
