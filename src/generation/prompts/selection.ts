@@ -56,7 +56,7 @@ export function buildSelectionContext({
     turnedDown &&
       `The user has already turned down ${turnedDown} of your picks: find a meaningfully different angle.`,
     `When choosing: ${buildGoalHint(config.agentGoal)}`,
-    'Skip milestone brags, politics, what is sensitive and not your field, whatever a child may have written, and posts where a reply would be forced.',
+    'Skip milestone brags, political or sensitive content, whatever a child may have written, and posts where a reply would be forced.',
     config.targetingContext,
   ]
     .filter(Boolean)
