@@ -53,7 +53,7 @@ const NO_PROPERTIES: Field[] = ['company', 'contactName'];
 const WHOLE_NAME = /^(?:full[\s_-]*)?name$/i;
 /** In exports of CRM systems, the "owner" is often the user's own colleague who looks after the customer. */
 const NO_OWNER = /^(?!.*owner)/is;
-/** A colleague looks after several customers, while shops have owners of their own. */
+/** A colleague looks after several customers. Somebody with several orders or houses stands beside one address. */
 const CUSTOMERS_EACH = 2;
 /** If there is also a "Job Title", this column contains "Mr." and "Dr.", as in address books. */
 const SALUTATION = /^title$/i;
@@ -89,9 +89,20 @@ export function suggestMapping(
     noEmails,
     confidence: 'low',
   };
+  const isCompany = (header: string) => HEADERS.company.test(header) || isCalled('company', header);
+  const customers = [
+    (column: number) => kinds[column] === 'email',
+    (column: number) => kinds[column] === 'website',
+    (column: number) => isCompany(headers[column]),
+  ]
+    .map((tellsApart) => headers.findIndex((header, column) => NO_OWNER.test(header) && tellsApart(column)))
+    .find((column) => column >= 0);
   const areOfColleagues = (column: number) => {
-    const names = sampleRows.map((row) => cellText(row[column])).filter(Boolean);
-    return names.length > 0 && new Set(names).size * CUSTOMERS_EACH <= names.length;
+    const named = sampleRows.filter((row) => cellText(row[column]));
+    const countOf = (one: number) => new Set(named.map((row) => cellText(row[one]))).size;
+    return (
+      named.length > 0 && customers !== undefined && countOf(column) * CUSTOMERS_EACH <= countOf(customers)
+    );
   };
   const isColleague = (column: number) => !NO_OWNER.test(headers[column]) && areOfColleagues(column);
   const take = (field: Field, isMeant: (column: number) => boolean) => {

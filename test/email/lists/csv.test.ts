@@ -161,6 +161,12 @@ test('who looks after several customers is a colleague of the user, and nobody t
   expect(suggestMapping(['Firma', 'Betreuer', 'Webseite'], rows, told)).toMatchObject({ contactName: null });
   const shops = rows.map(([name, , site], at) => [name, `${'ABCD'[at]}. Roe`, site]);
   expect(suggestMapping(headers, shops)).toMatchObject({ contactName: 1 });
+  const orders = rows.map(([, name], at) => [`${at}`, name, `${name.split(' ')[0]}@web.example`]);
+  expect(suggestMapping(['Bestellung', 'Rechnung an', 'E-Mail'], orders, told)).toMatchObject({
+    contactName: 1,
+  });
+  const houses = suggestMapping(['House', 'Owner name', 'Owner email'], orders);
+  expect(houses).toMatchObject({ contactName: 1, email: 2 });
 });
 
 test('of several columns with a similar name, the one with addresses is used', () => {
