@@ -82,6 +82,7 @@ export {
   confirmAccount,
   confirmedAccountOf,
   type Gate,
+  isObjection,
   isSiteLimit,
   LEFT_TO_USER,
   limitReached,

@@ -7,6 +7,7 @@ import type { Page } from 'puppeteer-core';
 import { type AgentBrowser, loginPlatform } from '../browser/browser.ts';
 import {
   confirmAccount,
+  isObjection,
   type Messenger,
   type SendOutcome,
   type SharedPage,
@@ -83,9 +84,9 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
   }
 
   /** Asked after a failure: on a site in another language everything seems to be missing, and to strangers much. */
-  async function assertReadable(agent: Agent, page: Page): Promise<void> {
+  async function assertReadable(agent: Agent, page: Page, failure: unknown): Promise<void> {
     const site = loginPlatform(agent.platform);
-    if (!site) return;
+    if (!site || isObjection(failure)) return;
     if (await assertLanguage(page, agent.platform, site)) {
       throw new Error(`${siteName(agent.platform)} was in another language for a moment. Try again.`);
     }
@@ -137,7 +138,7 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
       });
     } catch (error) {
       if (!undoSending) {
-        await assertReadable(agent, page);
+        await assertReadable(agent, page, error);
         throw error;
       }
       if (error instanceof SendError && error.isRefused) {

@@ -106,7 +106,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       await delivery.confirmLogin(agent, page);
       const work = { ...engine.workFor(agent, { trigger: 'asked' }), page };
       const composer = await messenger.openComposer(work, message).catch(async (error) => {
-        await delivery.assertReadable(agent, page);
+        await delivery.assertReadable(agent, page, error);
         throw error;
       });
       browser.restAgentPage();

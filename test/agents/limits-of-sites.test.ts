@@ -3,7 +3,7 @@
 
 import { expect, test, vi } from 'vitest';
 import { hurry } from '../doubles/hurry.ts';
-import { SITES } from './six-sites.ts';
+import { SITES, type SiteWithPost } from './six-sites.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -21,6 +21,29 @@ test.each(SITES)('on %s nothing is published once the site has refused a page', 
   }
   expect(answers()).toEqual([]);
 });
+
+test.each([
+  ['Instagram', { challenges: true }],
+  ['Reddit', { blocks: '/comments/' }],
+])(
+  'what %s has against the account is not taken for a lost login, and ends the visit',
+  async (name, trouble) => {
+    await using site = await (Object.fromEntries(SITES)[name] as () => Promise<SiteWithPost>)();
+    const { page, context, answerer } = site;
+    hurry(page);
+    const agent = answerer();
+    const seen: string[] = [];
+    agent.user.reviews = () => {
+      Object.assign(site.trouble, trouble);
+      page.on('framenavigated', (frame) => frame === page.mainFrame() && seen.push(frame.url()));
+      return false;
+    };
+    const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
+    const refusal = await agent.publish(item, 'run').catch(({ name }) => name);
+    expect(refusal.reason ?? refusal).toMatch(/^(RateLimitError|account-rests)$/);
+    expect(seen).toHaveLength(1);
+  },
+);
 
 test.each(SITES)(
   'on %s a run names the model as the reason when it cannot be reached',

@@ -33,7 +33,14 @@ import { isLoginMissing } from '../last-page.ts';
 import { confirmAccount } from './account.ts';
 import { ownTexts } from './own-texts.ts';
 import type { Publisher, Sent } from './publisher.ts';
-import { ACCOUNT_RESTS, clockTime, placeOfUnseen, recordIfSiteLimit, siteRestFor } from './rest.ts';
+import {
+  ACCOUNT_RESTS,
+  clockTime,
+  isObjection,
+  placeOfUnseen,
+  recordIfSiteLimit,
+  siteRestFor,
+} from './rest.ts';
 import { leaveToUser, QUEUE_FULL } from './review.ts';
 
 /** Error code: the account has already answered the post or the person. */
@@ -222,7 +229,7 @@ async function lookFor<Config, Own extends AgentState>(
   try {
     return (await publisher.find?.(work, item, sent)) ?? 'cannot-tell';
   } catch (error) {
-    if (isOfTheAccount(error) || (error as SendError | undefined)?.code === ACCOUNT_RESTS) throw error;
+    if (isObjection(error)) throw error;
     return 'cannot-tell';
   }
 }
@@ -267,7 +274,7 @@ async function send<Config, Own extends AgentState>(
       // The user has answered by hand. This is stored, so that other agents do not answer as well.
       if (error instanceof SendError && error.code === ALREADY_ANSWERED) {
         work.book.take({ ...claim, draftId: `${claim.draftId}-by-hand` });
-      } else {
+      } else if (!isObjection(error)) {
         // On a site in another language everything seems to be missing, and to strangers much.
         await assertLanguage(work.page, work.platform, publisher.site);
         if (!isLoginMissing(error)) await assertLoggedIn(work.page, publisher.site);

@@ -24,6 +24,7 @@ export type { Answered, Publisher, Sent } from './publisher.ts';
 export {
   ACCOUNT_RESTS,
   assertNoRest,
+  isObjection,
   isSiteLimit,
   placeOfUnseen,
   type RestNow,

@@ -78,6 +78,12 @@ export function assertNoRest(...question: Parameters<typeof restFor>): void {
 export const isSiteLimit = (error: unknown): boolean =>
   error instanceof RateLimitError || (error instanceof SendError && error.code === 'rate-limited');
 
+/** Whether the site has something against the account. Then no page is loaded to find out more. */
+export const isObjection = (error: unknown): boolean =>
+  isSiteLimit(error) ||
+  (error as Error | undefined)?.name === 'RestrictionError' ||
+  (error as SendError | undefined)?.code === ACCOUNT_RESTS;
+
 /** If the site limits one agent, this applies to the whole account. */
 export function recordIfSiteLimit(
   { book, platform, ownAccount: account }: Pick<Work, 'book' | 'platform' | 'ownAccount'>,

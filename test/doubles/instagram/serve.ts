@@ -26,7 +26,7 @@ export function serve(instagram: InstagramDouble, request: SiteRequest): SiteAns
   }
   if (!name) return { status: 303, headers: { location: LOGIN } };
   if (place === 'challenge') {
-    return page(instagram, name, { title: 'Confirm' }, html`<p class="notice">Confirm it’s you</p>`);
+    return page(instagram, undefined, { title: 'Confirm' }, html`<p class="notice">Confirm it’s you</p>`);
   }
   if (trouble.challenges) return { status: 303, headers: { location: '/challenge/' } };
   if (place === 'api' && rest[0] === 'direct') return chat(instagram, request, name, rest[1]);
