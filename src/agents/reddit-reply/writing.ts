@@ -78,7 +78,7 @@ export async function writeFor(
     await rest(work, 30_000);
     text = await writeReply(work, occasion);
   }
-  if (text.length < SHORTEST) throw new Error('The model wrote nothing that can be sent.');
+  if (text.length < SHORTEST) throw new Error('Supervisor returned an empty reply, skipping.');
   say(work, `Reply (${text.length} chars): ${text.slice(0, 120)}...`);
   return { text };
 }
