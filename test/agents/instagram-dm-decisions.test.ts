@@ -26,6 +26,7 @@ test.each<[string, { isReply?: boolean; linkRequested?: boolean }, boolean]>([
   ['i make northwind.example', {}, false],
   ['write to mila@northwind.example', {}, false],
   ['vad gör du t.ex. i EE.UU.?', {}, true],
+  ['are you still on Node.js?', {}, false],
   [`look: ${URL}`, { isReply: true }, false],
   [`look: ${URL}`, { isReply: true, linkRequested: true }, true],
   [`look: ${URL} ${URL}`, { isReply: true, linkRequested: true }, false],

@@ -1,7 +1,7 @@
 // Rules for messages. The site hides first messages with links in a folder that nobody opens, and an answer
 // has a link only when the person asked for one.
 
-import { contactsIn } from '../../generation/generation.ts';
+import { isAbbreviation } from '../../generation/generation.ts';
 
 export interface DraftRules {
   isReply: boolean;
@@ -28,14 +28,12 @@ export function draftFlaws(text: string, rules: DraftRules): string[] {
 }
 
 const LABEL = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?';
-const LINK = new RegExp(`https?://|\\bwww\\.|\\b(?:${LABEL}\\.)+[a-z]{2,63}\\b`, 'i');
+const LINK = /https?:\/\/|\bwww\./i;
+const DOTTED = new RegExp(`\\b(?:${LABEL}\\.)+[a-z]{2,63}\\b`, 'gi');
 
-/** Abbreviations such as "t.ex." only look like a link. */
-export function holdsLink(text: string): boolean {
-  if (!LINK.test(text)) return false;
-  const { addresses, names } = contactsIn(text);
-  return addresses.length > 0 || names.some((name) => name.includes('@'));
-}
+/** Names such as "Node.js" count as links, and abbreviations such as "t.ex." do not. */
+export const holdsLink = (text: string) =>
+  LINK.test(text) || (text.match(DOTTED) ?? []).some((name) => !isAbbreviation(name));
 
 function mayHoldItsLinks(text: string, { isReply, linkRequested, productUrl }: DraftRules): boolean {
   if (!holdsLink(text)) return true;

@@ -77,11 +77,16 @@ const SHORT_WORDS = /^(?:[a-z\d]{1,6}\.)+[a-z]{2,6}$/;
 /** These endings lead somewhere, although nobody registers them. */
 const OUTSIDE_DNS = /\.(?:onion|i2p|eth|bit|btc|sol)$/;
 
-/** "t.ex.", "f.eks." and "EE.UU." are abbreviations, and a space is missing in "St.Gallen": no site ends so. */
-function isAbbreviation(host: string, written: string): boolean {
+/**
+ * "t.ex.", "f.eks." and "EE.UU." are abbreviations, and a space is missing in "St.Gallen": no site ends so. Names of
+ * files and tools are no abbreviations. `written` is the text before letters were replaced.
+ */
+export function isAbbreviation(name: string, written = name): boolean {
+  const host = name.toLowerCase();
   if (ABBREVIATIONS.test(host)) return true;
+  if (!SHORT_WORDS.test(host) || NO_HOST.test(host) || OUTSIDE_DNS.test(host)) return false;
   // Letters of other scripts have been replaced by similar ones, and so have the endings of their sites.
-  if (!SHORT_WORDS.test(host) || OUTSIDE_DNS.test(host) || !written.includes(host)) return false;
+  if (!written.toLowerCase().includes(host)) return false;
   // The library contains a long list of endings, so it is only loaded when needed.
   const { parse } = load('tldts') as typeof import('tldts');
   return parse(host).isIcann !== true;
@@ -126,9 +131,8 @@ export function contactsIn(text: string): Contacts {
   const emails = plain.match(EMAIL) ?? [];
   // E-mail addresses are removed first: their domain also belongs to other people.
   const rest = plain.replace(EMAIL, ' ');
-  const written = text.toLowerCase();
   const hosts = [...rest.matchAll(HOST)].filter(
-    ([, host, path]) => !NO_HOST.test(host) && (path || !isAbbreviation(host, written)),
+    ([, host, path]) => !NO_HOST.test(host) && (path || !isAbbreviation(host, text)),
   );
   const names = [...rest.matchAll(NAME)].map(([, name]) => name.replace(/[.-]+$/, ''));
   return {
