@@ -74,7 +74,7 @@ HARD RULES
 - What is private about them stays out, also where they wrote of it in public: their health, family, faith.
 - Say it as you would across a table. No aphorisms ("X is just Y with Z"), no "it's not X, it's Y", no wordplay that has to be read twice.
 - Plain words, at most one exclamation mark, no hashtags, no lists.
-- Write in the language in which they write, and greet and address them as strangers do there.
+- Write in the language in which they write. In any but English, greet and address them as strangers do there.
 - ${linkRule(config)}
 - ${
     signature
