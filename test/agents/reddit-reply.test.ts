@@ -347,6 +347,19 @@ test.each([
   expect(written()).toHaveLength(2);
 });
 
+test('a closed community, which leads to no other, does not end the search', async () => {
+  const { page } = setup;
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    const close = () => {
+      for (const part of document.querySelectorAll('nav, aside')) part.remove();
+    };
+    if (location.pathname.startsWith('/r/closed/')) addEventListener('DOMContentLoaded', close);
+  });
+  onTestFinished(() => page.removeScriptToEvaluateOnNewDocument(identifier));
+  await redditReplyAgent(setup, { subreddits: ['closed', 'SaaS'] }).run();
+  expect(written()).toHaveLength(1);
+});
+
 test('a post whose page fails to load twice is skipped for the day, and the next one gets an answer', async () => {
   setup.reddit.write(OTHER_THREAD);
   const agent = redditReplyAgent(setup, { commentsPerCycle: 1 });

@@ -2,7 +2,7 @@
 
 import { isLoginAddress, type LoginPlatform } from '../../browser/browser.ts';
 import type { PageWork } from '../../engine/engine.ts';
-import { platformLogins, reddit } from '../../sites/sites.ts';
+import { isUsualPage, platformLogins, reddit } from '../../sites/sites.ts';
 import { rest, say } from './work.ts';
 
 const LOOK_MS = 5_000;
@@ -35,7 +35,9 @@ export async function waitForLogin(work: PageWork, platform: LoginPlatform): Pro
 
 /** Whether Reddit wants something from the user before it shows anything else. */
 export async function isRedditWaiting(work: PageWork): Promise<boolean> {
-  const isWaiting = await reddit.wantsUser(work.page);
+  const { page } = work;
+  // The page of a closed community leads nowhere either, but shows who is logged in.
+  const isWaiting = (await reddit.wantsUser(page)) && !(await isUsualPage(page, 'reddit').catch(() => true));
   if (isWaiting) say(work, 'Reddit shows a page that agents do not know. This run ends here.', 'warn');
   return isWaiting;
 }
