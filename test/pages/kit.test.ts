@@ -110,6 +110,12 @@ describe('a dialog', () => {
     expect(await inPage(isInSight)).toBe(true);
   });
 
+  test('shows the beginning of a long message, although its button has the focus', async () => {
+    await inPage(`void kit.alertDialog('Long\\n'.repeat(200))`);
+    expect(await inPage('document.activeElement.textContent')).toBe('OK');
+    expect(await inPage(`document.querySelector('.modal').scrollTop`)).toBe(0);
+  });
+
   test('keeps the focus inside and returns it afterwards, also with a second dialog on top', async () => {
     await sample.page.focus('#open-plain');
     await sample.page.keyboard.press('Enter');

@@ -105,10 +105,13 @@ function blockWhatIsBelow(): void {
 }
 
 function focusInto(element: HTMLElement): void {
-  const wanted = element.querySelector<HTMLElement>('[autofocus]');
-  const first = element.querySelector<HTMLElement>('[tabindex="-1"]') ?? stops(element)[0];
-  // In a low window, the wanted field may be below the visible part of a long dialog.
-  (wanted ?? first)?.focus({ preventScroll: !wanted });
+  const wanted =
+    element.querySelector<HTMLElement>('[autofocus]') ??
+    element.querySelector<HTMLElement>('[tabindex="-1"]') ??
+    stops(element)[0];
+  // In a low window, a field may be below the visible part of a long dialog. The buttons are always in sight, and a
+  // long text above them has to show its beginning.
+  wanted?.focus({ preventScroll: !wanted.matches('.modal-body [autofocus]') });
 }
 
 function onKey(event: KeyboardEvent): void {
