@@ -27,6 +27,7 @@ test.each([
   'Go to ottotools. com today.',
   'See https ottotools com',
   'Go to otto.eth for that.',
+  'Tips are welcome at otto.crypto.',
   'Смотри отто.рус сегодня.',
   'See ottotools。com',
   'Call five five five, zero one zero, nine nine.',

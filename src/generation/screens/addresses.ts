@@ -74,8 +74,8 @@ const NO_HOST = new RegExp(
 /** Abbreviations that end like a site: Polish, Italian, German, Portuguese, Turkish and Greek ones. */
 const ABBREVIATIONS = /^(?:m\.in|p\.es|co\.kg|dr\.med|dipl\.ing|exm[oa]\.sra?|ltd\.sti|k\.λπ)$/;
 const SHORT_WORDS = /^(?:[a-z\d]{1,6}\.)+[a-z]{2,6}$/;
-/** These endings lead somewhere, although nobody registers them. */
-const OUTSIDE_DNS = /\.(?:onion|i2p|eth|bit|btc|sol)$/;
+/** Sites and crypto wallets with these endings can be reached, although the list of all endings lacks them. */
+const OUTSIDE_DNS = /\.(?:onion|i2p|bit|eth|btc|sol|ton|bnb|near|zil|crypto|wallet|nft|dao)$/;
 
 /**
  * "t.ex.", "f.eks." and "EE.UU." are abbreviations, and a space is missing in "St.Gallen": no site ends so. Names of
