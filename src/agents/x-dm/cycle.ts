@@ -133,8 +133,11 @@ async function confirmOwner({ page, persona }: XDmWork): Promise<void> {
     throw new SendError("Enter your Twitter handle in this agent's settings first", 'other-account');
   }
   const { handle } = await x.awaitAccount(page);
-  if (!handle) throw new SendError('X does not show which account is logged in', 'site-trouble');
   if (handle !== normHandle(persona.twitterHandle)) {
-    throw new SendError('Confirm the correct X account is logged in', 'other-account');
+    // A page that shows nobody may want something else from the user.
+    throw new SendError(
+      'Confirm the correct X account is logged in',
+      handle ? 'other-account' : 'site-trouble',
+    );
   }
 }
