@@ -168,10 +168,11 @@ function installBrowser() {
       'Tarvo AI needs Chromium, Chrome or Edge. Please install one of them (or name it in TARVO_BROWSER), then start again.',
     );
   }
-  // On hardened computers, Chromium does not start without its sandbox.
-  if (!installSystemPackages(['chromium', 'chromium-sandbox'])) {
-    fail('Please install chromium, then start again.');
-  }
+  // On hardened computers, Chromium does not start without its sandbox. Some relatives of Debian, such as Linux
+  // Mint, have no package for it.
+  const isInstalled =
+    installSystemPackages(['chromium', 'chromium-sandbox']) || installSystemPackages(['chromium']);
+  if (!isInstalled) fail('Please install chromium, then start again.');
 }
 
 /** Most tests need none of these packages, so they run even if the packages cannot be installed. */
