@@ -445,6 +445,9 @@ describe('what the set-up stores, and when', () => {
     await open({ platform: 'twitter-post' });
     await page.click('input[value="facebook"]');
     await page.reads('#skill-flow h2', 'Facebook agent');
+    await page.page.setViewport({ width: 1024, height: 600 });
+    const cutOff = await page.page.$eval('#skill-flow', (card) => card.scrollHeight - card.clientHeight);
+    expect(cutOff, 'the card holds all of its text').toBe(0);
     expect(await page.value('input[name="platform"]:checked')).toBe('twitter-post');
     await page.click('#next-1');
     await page.page.waitForSelector('#ob-handle');
