@@ -838,6 +838,10 @@ describe('the trial', () => {
     await page.page.setViewport({ width: 1366, height: 700 });
     await shows('#btn-approve:enabled');
     expect(await page.page.$eval('#btn-approve', isInSight)).toBe(true);
+    await page.page.setViewport({ width: 1024, height: 600 });
+    expect(await page.page.$eval('#btn-approve', isInSight)).toBe(true);
+    const height = await page.page.$eval('.draft > .text', (text) => text.clientHeight);
+    expect(height, 'four lines of the reply').toBeGreaterThan(80);
     await page.click('#btn-edit');
     await shows('#trial-edit');
     expect(await page.page.$eval('#btn-approve', isInSight)).toBe(true);
