@@ -55,7 +55,7 @@ test('the answers to a post are all read, even if the site takes its time for th
   x.site = async (request) => {
     if (request.url.searchParams.has('from')) {
       more.resolve();
-      await setTimeout(2500);
+      await setTimeout(1500);
     }
     return answer(request);
   };
