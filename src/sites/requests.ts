@@ -19,8 +19,15 @@ interface Requests {
   haveFailed: boolean;
 }
 
-/** Whether this is how pages load more of a list. */
-const isForData = (request: HTTPRequest) => /^(xhr|fetch)$/.test(request.resourceType());
+/**
+ * Whether this is how pages load more of a list. Requests to others are for advertisements and statistics, which
+ * some networks block.
+ */
+const isForData = (request: HTTPRequest) =>
+  /^(xhr|fetch)$/.test(request.resourceType()) && siteOf(request.url()) === siteOf(request.frame()?.url());
+
+/** "x.com" for "https://api.x.com/". */
+const siteOf = (address = '') => URL.parse(address)?.hostname.split('.').slice(-2).join('.');
 
 /**
  * The requests of each page. Pages are identified by their keyboard, since some tasks use a wrapper around

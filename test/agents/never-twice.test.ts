@@ -77,6 +77,8 @@ test.each(SITES.filter(([name]) => ['X', 'Threads', 'Reddit'].includes(name)))(
     await using site = await open();
     const { page, context, answerer, answers, answer } = site;
     hurry(page);
+    // Some networks block advertisements.
+    await page.evaluateOnNewDocument(() => void fetch('https://ads.example/').catch(() => {}));
     for (const place of Array(150).keys()) answer('otto', `Answer ${place}`);
     const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
     expect(await answerer().publish(item, 'run')).toMatchObject({ ok: true });
