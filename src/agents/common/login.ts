@@ -36,8 +36,9 @@ export async function waitForLogin(work: PageWork, platform: LoginPlatform): Pro
 /** Whether Reddit wants something from the user before it shows anything else. */
 export async function isRedditWaiting(work: PageWork): Promise<boolean> {
   const { page } = work;
-  // The page of a closed community leads nowhere either, but shows who is logged in.
-  const isWaiting = (await reddit.wantsUser(page)) && !(await isUsualPage(page, 'reddit').catch(() => true));
+  // The page of a closed community leads nowhere either, but shows who is logged in, maybe a moment later.
+  const isUsual = () => isUsualPage(page, 'reddit').catch(() => true);
+  const isWaiting = !(await isUsual()) && (await reddit.wantsUser(page)) && !(await isUsual());
   if (isWaiting) say(work, 'Reddit shows a page that agents do not know. This run ends here.', 'warn');
   return isWaiting;
 }
