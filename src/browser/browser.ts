@@ -84,7 +84,7 @@ export interface AgentBrowserOptions extends Partial<UserSessions> {
 }
 
 export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBrowser {
-  const { window, platforms } = options;
+  const { platforms } = options;
   const { store } = host;
   const open = createOpenSessions();
   const sessions: UserSessions = {
@@ -101,7 +101,7 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
     ),
   });
   const external = createExternalPages({ profileDir: join(store.dataDir, EXTERNAL_PROFILE), port });
-  const inApp = createInAppPages(host, background, window, options.onWriting);
+  const inApp = createInAppPages(host, background, options);
   const pages = legacy ? external : inApp;
   const logins = createLogins(host, platforms);
   const login = createInteractiveLogin(host, { pages, logins, platforms, ...sessions });

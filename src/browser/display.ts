@@ -20,6 +20,7 @@ export interface DisplayOptions {
   views: Record<Shown, KeptView>;
   openOwnWindow(view: View): Promise<void>;
   closeOwnWindow(): Promise<void>;
+  isLoginPage(url: string): boolean;
   /** The address of what is displayed now. */
   onAddress(url: string): void;
   /** The user is typing into the displayed page. */
@@ -50,7 +51,7 @@ export interface Display {
   holdBack(on: boolean): void;
   /** A sentence below the view while it is shown. */
   setHint(which: Shown, hint: string): void;
-  /** While an agent works on its page, the user can only scroll there. */
+  /** While an agent works on its page, the user can only scroll there, and log in where a site asks for it. */
   setBusy(busy: boolean): void;
   /** The user is about to type on the agents' page, so it gets the keyboard focus as soon as it is shown. */
   expectKeys(on: boolean): void;
@@ -92,7 +93,8 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
     }
     const ready = await made;
     ready.setHint(hints[displayed]);
-    ready.setBusy(busy && displayed === 'agent' ? BUSY : '');
+    const isWorkedOn = busy && displayed === 'agent' && !options.isLoginPage(addresses.agent ?? '');
+    ready.setBusy(isWorkedOn ? BUSY : '');
     return ready;
   };
 
@@ -139,6 +141,7 @@ export function createDisplay({ window, views, onAddress, ...options }: DisplayO
       const address = isEmpty(url) ? '' : url;
       addresses[which] = address;
       if (which !== displayed) return;
+      screen().catch(() => {}); // the window has gone
       onAddress(address);
       if (wasEmpty !== !address) placeAgain();
     },

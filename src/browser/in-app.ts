@@ -12,6 +12,7 @@ import { MINUTE } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { createDisplay, type Display, type Shown } from './display.ts';
 import { type KeptView, type KeptViewOptions, keepView } from './kept-view.ts';
+import { isLoginPage, type PlatformLogins } from './logins.ts';
 import type { BrowserPages, LoginPages, LoginRoom } from './pages.ts';
 import { createRepair, provePainting } from './painting.ts';
 
@@ -35,11 +36,16 @@ export interface InAppPages extends BrowserPages, LoginPages {
   showUserView(): Promise<Page>;
 }
 
+export interface InAppPagesOptions {
+  window(): AppWindow | null | undefined;
+  platforms: PlatformLogins;
+  onWriting?(): void;
+}
+
 export function createInAppPages(
   host: Host,
   browser: BackgroundBrowser,
-  window: () => AppWindow | null | undefined,
-  onWriting: () => void = () => {},
+  { window, platforms, onWriting = () => {} }: InAppPagesOptions,
 ): InAppPages {
   let isTaskVisible = () => false;
   let working: NodeJS.Timeout | undefined;
@@ -105,6 +111,7 @@ export function createInAppPages(
     views,
     openOwnWindow: (view) => browser.bringToFront(view),
     closeOwnWindow: () => browser.sendToBack(),
+    isLoginPage: (url) => isLoginPage(platforms, url),
     onAddress: (url) => host.emit('browser-meta', { url }),
     onWriting: (which) => which === 'agent' && onWriting(),
     onMissing: (which, what) => tell(which, ONLY_THERE[what]),

@@ -148,6 +148,12 @@ export function isLoginAddress(address: string, loggedOutPaths: string[]): boole
   return new RegExp(`(?<!/(tags|groups|in|company))(${places})(/|\\.php|$)`).test(path);
 }
 
+/** Whether one of the platforms asks for a login here. */
+export const isLoginPage = (platforms: PlatformLogins, url: string): boolean =>
+  Object.values(platforms).some(
+    (login) => isOnPlatform(login, url) && isLoginAddress(url, login.loggedOutPaths),
+  );
+
 export function isOnPlatform({ hosts }: PlatformLogin, url: string): boolean {
   return URL.canParse(url) && isUnder(hosts, new URL(url).hostname);
 }

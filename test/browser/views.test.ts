@@ -235,6 +235,19 @@ test('while an agent works the user can only scroll its page, and later what the
   expect(onWriting).toHaveBeenCalledTimes(4);
 });
 
+test('a run that waits for a login lets the user write on the login page', async () => {
+  await agentPage.goto('https://x.com/i/flow/login');
+  await agentPage.evaluate(() => {
+    document.body.innerHTML = '<input style="position:fixed;left:0;top:100px">';
+  });
+  await setBounds(BOUNDS);
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+  const { mouse, keyboard } = app.windowPage;
+  await mouse.click(BOUNDS.x + 20, BOUNDS.y + 110);
+  await keyboard.type('maya');
+  await expect.poll(() => agentPage.$eval('input', (field) => field.value)).toBe('maya');
+});
+
 test("a site's question is answered automatically for an agent, and otherwise shown to the user", async () => {
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);
