@@ -419,6 +419,15 @@ describe('with a mouse on a small screen', () => {
     expect(await main.page.$eval(current, (row) => row.matches(':nth-of-type(2)'))).toBe(true);
   });
 
+  test('the browser is larger than the queue while the user logs in there', async () => {
+    await open({ maya: [draft('d1')] });
+    await main.page.setViewport({ width: 1024, height: 600 });
+    await main.send('user-browser-session', { active: true, agentId: null, label: 'Log in', waiting: 0 });
+    await main.page.waitForSelector('#user-browser-bar');
+    const heightOf = (selector: string) => main.page.$eval(selector, (element) => element.clientHeight);
+    expect(await heightOf('#browser-host')).toBeGreaterThan(await heightOf('.browser-side'));
+  });
+
   test('the wheel scrolls the tabs back to the first one', async () => {
     const agents = ['Maya of Northwind', 'Ada of Northwind', 'Eve of Northwind', 'Bea of Northwind'].map(
       (personaName, index) => agent(`a${index}`, { personaName, approvalMode: 'manual' }),
