@@ -113,7 +113,8 @@ export function createInAppPages(
     closeOwnWindow: () => browser.sendToBack(),
     isLoginPage: (url) => isLoginPage(platforms, url),
     onAddress: (url) => host.emit('browser-meta', { url }),
-    onWriting: (which) => which === 'agent' && onWriting(),
+    // What the user writes during a run is a login for which the run waits.
+    onWriting: (which) => which === 'agent' && !isAtWork(which) && onWriting(),
     onMissing: (which, what) => tell(which, ONLY_THERE[what]),
     onFreeze: (which) => repair(which),
   });

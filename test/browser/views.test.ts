@@ -236,6 +236,7 @@ test('while an agent works the user can only scroll its page, and later what the
 });
 
 test('a run that waits for a login lets the user write on the login page', async () => {
+  onWriting.mockClear();
   await agentPage.goto('https://x.com/i/flow/login');
   await agentPage.evaluate(() => {
     document.body.innerHTML = '<input style="position:fixed;left:0;top:100px">';
@@ -246,6 +247,7 @@ test('a run that waits for a login lets the user write on the login page', async
   await mouse.click(BOUNDS.x + 20, BOUNDS.y + 110);
   await keyboard.type('maya');
   await expect.poll(() => agentPage.$eval('input', (field) => field.value)).toBe('maya');
+  expect(onWriting, 'no later run has to wait').not.toHaveBeenCalled();
 });
 
 test("a site's question is answered automatically for an agent, and otherwise shown to the user", async () => {

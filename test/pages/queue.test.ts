@@ -422,10 +422,16 @@ describe('with a mouse on a small screen', () => {
   test('the browser is larger than the queue while the user logs in there', async () => {
     await open({ maya: [draft('d1')] });
     await main.page.setViewport({ width: 1024, height: 600 });
-    await main.send('user-browser-session', { active: true, agentId: null, label: 'Log in', waiting: 0 });
-    await main.page.waitForSelector('#user-browser-bar');
-    const heightOf = (selector: string) => main.page.$eval(selector, (element) => element.clientHeight);
-    expect(await heightOf('#browser-host')).toBeGreaterThan(await heightOf('.browser-side'));
+    const isLarger = () =>
+      main.page.evaluate(() => {
+        const [browser, queue] = ['#browser-host', '.browser-side'].map((one) => document.querySelector(one));
+        return (browser?.clientHeight ?? 0) > (queue?.clientHeight ?? 0);
+      });
+    const login = { agentId: null, label: 'Log in to Reddit', switchTab: true, userOn: 'agent' } as const;
+    await main.send('show-agent-browser', login);
+    await expect.poll(isLarger).toBe(true);
+    await main.send('user-browser-session', { active: false, waiting: 0 });
+    await expect.poll(isLarger).toBe(false);
   });
 
   test('the wheel scrolls the tabs back to the first one', async () => {

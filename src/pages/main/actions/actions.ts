@@ -27,6 +27,8 @@ const browser = {
   agentId: null as string | null,
   url: '',
   wide: localStorage.getItem(WIDE_KEY) === '1',
+  /** The user needs the page now, to log in or to send a message by hand. */
+  forUser: false,
   /** The log below the queue. With `auto`, it is hidden while there are drafts. */
   log: 'auto' as 'auto' | 'shown' | 'hidden',
 };
@@ -55,6 +57,7 @@ export function startActions(): void {
     browser.label = label || nameRun(agent);
     browser.agentId = agentId;
     bar.draw();
+    setForUser(userOn === 'agent');
     setBrowserAiActive(true);
     const isHidden = switchTab === false;
     // If the user is busy with something else, only the sidebar tells them, with a "Watch" button.
@@ -72,7 +75,9 @@ export function startActions(): void {
     if (running === false) rest(agentId);
   });
   tarvo.onUserBrowserSession(({ active }) => {
-    if (!active) rest();
+    if (active) return;
+    setForUser(false);
+    rest();
   });
   tarvo.onBrowserMeta(({ url }) => {
     browser.url = !url || url.startsWith('data:') ? '' : url;
@@ -81,6 +86,12 @@ export function startActions(): void {
   tarvo.onStatus(({ status }) => {
     if (status !== 'needs-login') setBrowserAiActive(status === 'running');
   });
+}
+
+function setForUser(on: boolean): void {
+  if (browser.forUser === on) return;
+  browser.forUser = on;
+  panes.draw();
 }
 
 /** Shows the tab with the queue of one agent, or of all. Resolves when everything was read again. */
@@ -126,7 +137,7 @@ const bar = region(() => {
 });
 
 const panes = region(
-  () => html`<div class="browser-panes ${browser.wide ? 'wide' : ''} ${view.isOpen ? 'with-queue' : ''}">
+  () => html`<div class="browser-panes ${browser.wide ? 'wide' : ''} ${view.isOpen ? 'with-queue' : ''} ${browser.forUser ? 'for-user' : ''}">
     <div class="card browser-side">
       ${sessionBar()}
       ${queueSection(widthButton())}
