@@ -152,6 +152,17 @@ describe('a user who is writing is not disturbed', () => {
     await main.reads(`${row('b')} .text`, 'Dear old Text b');
   });
 
+  test('and hears of an e-mail that is no longer needed, such as after an answer', async () => {
+    const emails = [email('a'), email('b')];
+    await open(emails);
+    await main.page.click(`${row('b')} .text`);
+    await main.page.keyboard.type('Dear ');
+    emails.pop();
+    await updated();
+    await main.reads('.toast', /has left the queue while you wrote it/);
+    await gone(row('b'));
+  });
+
   test('and the text is not sent at its planned time before it is stored', async () => {
     await open([email('b'), email('a', { status: 'approved', scheduledAt: '2030-01-01T00:00:00.000Z' })]);
     await main.click('.email-bar [role=tab]::-p-text(Planned)');

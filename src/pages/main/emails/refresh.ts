@@ -5,7 +5,9 @@ import { showSimpleToast } from '../../kit/kit.ts';
 import { onMailboxStored } from '../mailboxes/mailboxes.ts';
 import { onAgentsChange, state } from '../state.ts';
 import { activateTab } from '../tabs.ts';
-import { book, emailAgents, emailChanged, forgetEmails, readEmails } from './known-emails.ts';
+import { isEdited } from './edits.ts';
+import { book, emailAgents, emailChanged, forgetEmails, hasMoreEmails, readEmails } from './known-emails.ts';
+import { isOpen } from './order.ts';
 import { view } from './view.ts';
 
 const AFTER_BURST = 250;
@@ -13,7 +15,20 @@ const AFTER_BURST = 250;
 const PAGE = 200;
 
 export async function refreshEmails(): Promise<void> {
+  const { campaignId, filter, emails } = book;
   await Promise.all([readEmails(), readCampaigns()]);
+  if (book.campaignId !== campaignId || book.filter !== filter || hasMoreEmails()) return;
+  // Usually the recipient has just answered.
+  const gone = emails
+    .values()
+    .find((email) => !book.emails.has(email.id) && isOpen(email) && isEdited(email));
+  if (gone) {
+    const who = gone.to.name || gone.to.email;
+    showSimpleToast(
+      `The email to ${who} has left the queue while you wrote it. "Prospects" says why.`,
+      10_000,
+    );
+  }
 }
 
 let reading = Promise.resolve();
