@@ -80,7 +80,7 @@ export const STYLE = `
 canvas { position: absolute; inset: 0; width: 100%; height: 100%; outline: none; }
 textarea { position: absolute; left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; pointer-events: none; resize: none; }
 .by-key::before { content: ''; position: absolute; inset: 0; z-index: 1; border: 2px solid #7c8cff; pointer-events: none; }
-.by-key::after { content: 'F6 leaves this page'; position: absolute; bottom: 12px; left: 50%; z-index: 1; translate: -50%; padding: 4px 10px; border: 1px solid #353b47; border-radius: 6px; background: #282d37; pointer-events: none; }
+.by-key::after { content: 'F6 leaves this page'; position: absolute; bottom: 12px; left: 12px; z-index: 1; padding: 4px 10px; border: 1px solid #353b47; border-radius: 6px; background: #282d37; pointer-events: none; }
 .notice { position: absolute; top: 12px; left: 50%; z-index: 1; translate: -50%; width: max-content; max-width: 90%; box-sizing: border-box; padding: 4px 10px; border: 1px solid #353b47; border-radius: 6px; background: #282d37; pointer-events: none; }
 button { font: inherit; color: inherit; height: 28px; padding: 0 12px; border: 1px solid #353b47; border-radius: 8px; background: #1f232b; cursor: pointer; white-space: nowrap; }
 button:hover { background: #272c35; }
@@ -138,7 +138,8 @@ export function buildParts(style: string): Parts {
   keys.setAttribute('aria-label', 'Browser page. Press F6 to leave it.');
   keys.autocapitalize = 'off';
   keys.spellcheck = false;
-  // For keyboard users: shows that the view has the focus, and how to leave it.
+  // For keyboard users: shows that the view has the focus, and how to leave it. In a corner, since the fields of
+  // a login are in the middle.
   keys.addEventListener('focus', () => stage.classList.add('by-key'));
   keys.addEventListener('blur', () => stage.classList.remove('by-key'));
   stage.append(canvas, keys);
