@@ -225,7 +225,7 @@ describe('the groups', () => {
     await open([maya, half]);
     await main.click('[role=tab]::-p-text(Human in loop)');
     await main.reads('#agents-filter-empty', 'No agents in this view.');
-    await main.page.reload();
+    await main.reload();
     await main.send('init', initial([maya, half, scout]));
     expect(await shown('.agent-card')).toEqual(['agent-card-scout', 'agent-card-half']);
     expect(await main.texts('[role=tab] .count')).toEqual(['2', '1', '1']);

@@ -43,11 +43,16 @@ export type Answers = {
 export interface OpenOptions {
   answers?: Answers;
   /** The content of the page's local and session storage. */
-  storage?: { local?: Record<string, string>; session?: Record<string, string> };
+  storage?: Storages;
   viewport?: Viewport;
   /** Stops the page's clock at this time. Timers run only when `pass` is called. */
   clock?: number;
   reducedMotion?: boolean;
+}
+
+interface Storages {
+  local?: Record<string, string>;
+  session?: Record<string, string>;
 }
 
 export interface OpenPage {
@@ -65,6 +70,8 @@ export interface OpenPage {
   click(selector: string): Promise<void>;
   /** With `clock`: advances the clock by this many milliseconds, and runs the timers that are due. */
   pass(ms: number): Promise<void>;
+  /** Reloads the page with what it has stored. After `page.reload`, a busy browser sometimes shows older data. */
+  reload(): Promise<void>;
   /** Waits until the element's text equals or matches this. */
   reads(selector: string, text: string | RegExp): Promise<void>;
   /** Waits until no such element is visible. */
@@ -105,8 +112,6 @@ interface Tab {
   scripts: string[];
 }
 
-let opened = 0;
-
 async function newTab(browser: Browser): Promise<Tab> {
   const context = await browser.createBrowserContext();
   const page = await context.newPage();
@@ -140,9 +145,9 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
   ]);
   for (const script of tab.scripts) await page.removeScriptToEvaluateOnNewDocument(script);
   const methods = Object.keys(methodChannels);
-  const scripts = [
-    await page.evaluateOnNewDocument(standIn, methods, subscriptionEvents, storage, String(++opened)),
-  ];
+  const beginWith = (stored: Storages) =>
+    page.evaluateOnNewDocument(standIn, methods, subscriptionEvents, stored);
+  const scripts = [await beginWith(storage)];
   if (clock !== undefined) scripts.push(await page.evaluateOnNewDocument(holdClock, clock));
   tab.scripts = scripts.map(({ identifier }) => identifier);
   // The pointer is still where the previous test left it.
@@ -176,6 +181,15 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
       const element = await page.waitForSelector(selector, { timeout: TIMEOUT });
       await element?.evaluate((it) => (it as HTMLElement).click());
     },
+    async reload() {
+      const stored = await page.evaluate(() => ({
+        local: { ...localStorage },
+        session: { ...sessionStorage },
+      }));
+      await page.removeScriptToEvaluateOnNewDocument(tab.scripts[0]);
+      tab.scripts[0] = (await beginWith(stored)).identifier;
+      await page.reload();
+    },
     async reads(selector, text) {
       const [source, flags] = text instanceof RegExp ? [text.source, text.flags] : [text, null];
       const found = await page
@@ -207,12 +221,7 @@ interface Sender {
 }
 
 /** Runs in the page before its own scripts. */
-function standIn(
-  methods: string[],
-  subscriptions: Record<string, string>,
-  storage: { local?: Record<string, string>; session?: Record<string, string> },
-  visit: string,
-): void {
+function standIn(methods: string[], subscriptions: Record<string, string>, storage: Storages): void {
   if (location.protocol !== 'file:') return;
   const ask = (globalThis as unknown as { __ask: (method: string, payload: unknown) => unknown }).__ask;
   const listeners: Record<string, ((payload: unknown) => void)[]> = {};
@@ -228,11 +237,9 @@ function standIn(
       for (const listener of listeners[event]) listener(payload);
     },
   });
-  // Removes the data of the previous test in this tab. A page that is only reloaded keeps what it has stored.
-  if (sessionStorage.getItem('visit') === visit) return;
+  // Removes the data of the previous test in this tab.
   localStorage.clear();
   sessionStorage.clear();
-  sessionStorage.setItem('visit', visit);
   for (const [key, value] of Object.entries(storage.local ?? {})) localStorage.setItem(key, value);
   for (const [key, value] of Object.entries(storage.session ?? {})) sessionStorage.setItem(key, value);
 }

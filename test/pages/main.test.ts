@@ -329,7 +329,7 @@ describe('the log', () => {
     await open();
     await navigate('Actions');
     await main.click('[aria-label="Widen / narrow this panel"]');
-    await main.page.reload();
+    await main.reload();
     await main.send('init', initial([maya]));
     await navigate('Actions');
     await main.page.waitForSelector('.browser-panes.wide');

@@ -867,7 +867,7 @@ test('times are shown in the time zone and the format of the user', async () => 
   const session = await main.page.createCDPSession();
   await session.send('Emulation.setTimezoneOverride', { timezoneId: 'Europe/Berlin' });
   await session.send('Emulation.setLocaleOverride', { locale: 'de-DE' });
-  await main.page.reload();
+  await main.reload();
   await main.send('init', initial([poster, maya]));
   await main.click('nav button::-p-text(Schedule)');
   await stands('p', 4, '0:30');
