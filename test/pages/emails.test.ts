@@ -159,8 +159,13 @@ describe('a user who is writing is not disturbed', () => {
     await main.page.keyboard.type('Dear ');
     emails.pop();
     await updated();
-    await main.reads('.toast', /has left the queue while you wrote it/);
+    await main.reads('.toast', /^The email to b@example.org has left the queue while you wrote it/);
     await gone(row('b'));
+    await main.page.click(`${row('a')} .text`);
+    await main.page.keyboard.type('Dear ');
+    await main.click(button('Skip'));
+    await gone(row('a'));
+    expect((await main.texts('.toast')).join()).not.toContain('a@example.org');
   });
 
   test('and the text is not sent at its planned time before it is stored', async () => {

@@ -5,7 +5,7 @@ import { showSimpleToast } from '../../kit/kit.ts';
 import { onMailboxStored } from '../mailboxes/mailboxes.ts';
 import { onAgentsChange, state } from '../state.ts';
 import { activateTab } from '../tabs.ts';
-import { isEdited } from './edits.ts';
+import { isEdited, uiStateOf } from './edits.ts';
 import { book, emailAgents, emailChanged, forgetEmails, hasMoreEmails, readEmails } from './known-emails.ts';
 import { isOpen } from './order.ts';
 import { view } from './view.ts';
@@ -18,10 +18,12 @@ export async function refreshEmails(): Promise<void> {
   const { campaignId, filter, emails } = book;
   await Promise.all([readEmails(), readCampaigns()]);
   if (book.campaignId !== campaignId || book.filter !== filter || hasMoreEmails()) return;
-  // Usually the recipient has just answered.
+  // Usually the recipient has just answered. With `work`, the user has just decided something about it.
   const gone = emails
     .values()
-    .find((email) => !book.emails.has(email.id) && isOpen(email) && isEdited(email));
+    .find(
+      (email) => !book.emails.has(email.id) && isOpen(email) && isEdited(email) && !uiStateOf(email.id).work,
+    );
   if (gone) {
     const who = gone.to.name || gone.to.email;
     showSimpleToast(
