@@ -1,4 +1,3 @@
-import type { HTTPRequest } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { DAY, type LinkedinSource } from '../../src/shared/shared.ts';
 import { hurry, setTimeout } from '../doubles/hurry.ts';
@@ -66,17 +65,14 @@ test.each<[LinkedinSource, string[]]>([
 
 test('a profile that the site shows in another language for a moment is read again', async () => {
   const known = new Set<string>();
-  const speak = (request: HTTPRequest) => {
-    if (!request.isNavigationRequest()) return;
-    const isNew = request.url().includes('/in/') && !known.has(request.url());
-    known.add(request.url());
-    setup.speak(isNew ? 'eo' : '');
-  };
-  setup.page.on('request', speak);
-  onTestFinished(() => {
-    setup.page.off('request', speak);
-    setup.speak('');
+  let language = '';
+  setup.speak(({ url, headers }) => {
+    if (headers['sec-fetch-dest'] !== 'document') return language;
+    language = url.pathname.startsWith('/in/') && !known.has(url.pathname) ? 'eo' : '';
+    known.add(url.pathname);
+    return language;
   });
+  onTestFinished(() => setup.speak(''));
   const { run, drafts } = linkedinFinder(setup, lookAt('people'));
   await run();
   expect(drafts()).toHaveLength(2);

@@ -11,8 +11,11 @@ export interface OpenSite extends AsyncDisposable {
   sites: Sites;
   page: Page;
   logIn(name?: string): Promise<void>;
-  /** From now on, the site uses invented words, and its pages claim to be in this language, such as "eo". */
-  speak(language: string): void;
+  /**
+   * From now on, the site uses invented words, and its pages claim to be in this language, such as "eo". A function
+   * is asked about each request.
+   */
+  speak(language: string | ((request: SiteRequest) => string)): void;
 }
 
 interface Double {
@@ -55,11 +58,12 @@ afterAll(async () => {
 export async function openSite(double: Double, ...hosts: string[]): Promise<OpenSite> {
   const names = new Set<string>();
   const requests: SiteRequest[] = [];
-  let language = '';
+  let languageFor = (_request: SiteRequest) => '';
   const place = idle.findIndex((one) => one.hosts === String(hosts) && one.browser.connected);
   const used = place < 0 ? await startBrowser(hosts) : idle.splice(place, 1)[0];
   used.now.site = async (request) => {
     requests.push(request);
+    const language = languageFor(request);
     return language
       ? inInventedLanguage({ ...double, names }, language, request)
       : withWordsAlone(await double.site(request));
@@ -76,8 +80,8 @@ export async function openSite(double: Double, ...hosts: string[]): Promise<Open
     sites: { ...used.sites, requests },
     page,
     logIn,
-    speak(spoken) {
-      language = spoken;
+    speak(language) {
+      languageFor = typeof language === 'function' ? language : () => language;
     },
     async [Symbol.asyncDispose]() {
       used.now.site = undefined;
