@@ -127,7 +127,7 @@ test('a thread with 40 people is processed in several runs, within the limits of
     'Thread batch complete — 40/40 prospects drafted. Review them in the Outreach queue.',
   );
   expect(agent.lines().filter((line) => line.startsWith('Reading the thread'))).toHaveLength(1);
-}, 120_000);
+});
 
 test('people who must not or need not be written to are left alone', async () => {
   const { reddit } = setup;

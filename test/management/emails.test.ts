@@ -149,7 +149,7 @@ test('a given draft is sent with its latest text, approved or not, and only once
     queued: [id, id],
     failed: [{ messageId: 'none', error: 'Draft not found' }],
   });
-  await vi.waitFor(() => expect(db.getMessage(id)?.status).toBe('sent'), 60_000);
+  await vi.waitFor(() => expect(db.getMessage(id)?.status).toBe('sent'));
   const letters = await mail().letters('bo@pots.example');
   expect(letters.map(({ text }) => text)).toEqual([expect.stringContaining('Better')]);
   expect(await send([id])).toMatchObject({ status: 400, error: 'Nothing queued to send: Draft is sent' });

@@ -71,7 +71,7 @@ test.each([
   expect(blocker.isStarted()).toBe(true);
   blocker.stop();
   expect(blocker.isStarted()).toBe(false);
-  await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow(), 30_000);
+  await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow());
 });
 
 test('an address is opened in the browser named by BROWSER, whatever it contains', async () => {

@@ -20,7 +20,7 @@ const ask = () => void fetch('/never').catch(() => {});
 /** Whether the page counts as complete this long after its last request. */
 async function isCompleteAfter(ms: number): Promise<boolean> {
   const { open } = followRequests(setup.page);
-  await vi.waitFor(() => expect(open.size).toBe(1), 10_000);
+  await vi.waitFor(() => expect(open.size).toBe(1));
   const [since] = open.values();
   const clock = vi.spyOn(Date, 'now').mockReturnValue(since + ms);
   const answer = await isComplete(setup.page, { ms: 0 });
@@ -34,7 +34,7 @@ test('requests of a page that was left do not make the next page look incomplete
     await page.evaluate(ask);
     await page.goto(`https://${site}.example/`);
   }
-  await vi.waitFor(() => expect(followRequests(page).open.size).toBe(0), 10_000);
+  await vi.waitFor(() => expect(followRequests(page).open.size).toBe(0));
   expect(await isComplete(page, { ms: 20_000 })).toBe(true);
 });
 

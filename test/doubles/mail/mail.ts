@@ -43,6 +43,8 @@ export interface MailServer {
   deliver(address: string, message: string): void;
   /** The messages in a mailbox, oldest first. */
   letters(address: string): Promise<Letter[]>;
+  /** What the server has noted about itself, to find out why a test has failed. */
+  readLog(): string;
   close(): Promise<void>;
 }
 
@@ -83,6 +85,11 @@ export async function startMailServer(): Promise<MailServer> {
   process.once('exit', end);
   const wire = await openWire([smtps, smtp]);
 
+  function readLog(): string {
+    const log = inFolder('log');
+    return existsSync(log) ? readFileSync(log, 'utf8') : 'it left no log';
+  }
+
   async function close(): Promise<void> {
     await wire.close();
     if (server.exitCode === null && server.kill()) await once(server, 'exit');
@@ -94,8 +101,7 @@ export async function startMailServer(): Promise<MailServer> {
   try {
     for (const port of [smtps, smtp, imaps, imap]) await listening(port, server);
   } catch (error) {
-    const log = inFolder('log');
-    const reason = existsSync(log) ? readFileSync(log, 'utf8') : 'it left no log';
+    const reason = readLog();
     await close();
     throw new Error(`The mail server did not start: ${reason}`, { cause: error });
   }
@@ -108,6 +114,7 @@ export async function startMailServer(): Promise<MailServer> {
     wire,
     deliver: mailboxes.deliver,
     letters: mailboxes.letters,
+    readLog,
     close,
   };
 }

@@ -137,7 +137,7 @@ test.each(['paused', 'archived', 'deleted'] as const)(
     for (const messageId of [bo, cy, di]) await ask('email-send-now', { agentId, messageId });
     if (end === 'deleted') await campaigns('email-delete-campaign', { agentId, campaignId });
     else await campaigns('email-save-campaign', { agentId, campaign: { id: campaignId, status: end } });
-    await vi.waitFor(() => expect(db.getMessage(di)?.status).toBe('sent'), 10_000);
+    await vi.waitFor(() => expect(db.getMessage(di)?.status).toBe('sent'));
     const kept = end === 'deleted' ? 'cancelled' : 'approved';
     expect([bo, cy].map((id) => db.getMessage(id)?.status)).toEqual([kept, kept]);
     expect(progress().filter(({ phase }) => phase === 'blocked')).toHaveLength(2);

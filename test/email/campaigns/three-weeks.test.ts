@@ -84,7 +84,7 @@ test("each follow-up is sent on time, in the recipient's morning, and none to pe
       answer();
     }
     for (const job of sending.jobs) await job.run();
-    if (sending.isSending()) await vi.waitFor(() => expect(sending.isSending()).toBe(false), 20_000);
+    if (sending.isSending()) await vi.waitFor(() => expect(sending.isSending()).toBe(false));
   }
 
   const sent = db.listQueue(agentId, ['sent']).reverse();
@@ -110,4 +110,4 @@ test("each follow-up is sent on time, in the recipient's morning, and none to pe
       if (!Number.isNaN(late)) expect([0, 1, 2, 3, 4]).toContain(Math.round(late));
     }
   }
-}, 120_000);
+});

@@ -1,6 +1,6 @@
 // Sends through a real mail server, for one test.
 
-import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest';
 import { accountRequests } from '../../../src/email/accounts/accounts.ts';
 import { checkSend } from '../../../src/email/inbox/eligibility.ts';
 import type { Inbox } from '../../../src/email/inbox/inbox.ts';
@@ -31,6 +31,9 @@ export function mailServer(): () => MailServer {
     server.office.envelopeRefusal = undefined;
     server.office.refusal = undefined;
     server.office.afterDelivery = undefined;
+  });
+  afterEach(({ task }) => {
+    if (task.result?.state === 'fail') console.log(server.readLog());
   });
   afterAll(() => server?.close());
   return () => server;

@@ -20,7 +20,7 @@ test('signing in takes one click in a real browser, which does not keep the toke
   expect(page.url()).not.toContain('token');
   expect(app.session.currentUser()?.name).toBeTruthy();
   expect(app.shown).toEqual(['main']);
-}, 60_000);
+});
 
 test('the session survives a restart only if there is a keychain', async () => {
   const { url } = await accountService(temporaryFolder());

@@ -48,7 +48,7 @@ test('events contain no personal data, no deep records and no long texts', () =>
 /** Uploads begin a second after an event, so the clock is moved forward. */
 async function expectSoon(check: () => void): Promise<void> {
   await vi.advanceTimersByTimeAsync(1_000);
-  await vi.waitFor(check, 10_000);
+  await vi.waitFor(check);
 }
 
 function stopClock(): void {
