@@ -44,8 +44,9 @@ export default defineConfig({
   test: {
     include: ['test/**/*.test.ts'],
     exclude: isDebian ? [] : NEEDS_DEBIAN,
-    // Tests with a browser mostly wait, but its processes need the other half of the processor time.
-    maxWorkers: '100%',
+    // Each test of a page or of the application keeps several processes busy by itself. With more, runs are a
+    // quarter faster, but on a slow machine the application begins to run into its own time limits.
+    maxWorkers: '75%',
     setupFiles: ['test/timeouts.ts'],
     sequence: { sequencer: LongestFirst },
     testTimeout: 900_000,
