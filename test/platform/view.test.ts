@@ -196,6 +196,17 @@ test('while an agent captures a part of the page, the user still sees all of it'
   for (let look = 0; look < 8; look++) expect(await color(AREA.x + 400, AREA.y + 300)).toEqual(GREEN);
 });
 
+test('a page that is shown while an agent captures it fills the area afterwards, too', async () => {
+  for (let time = 0; time < 10; time++) {
+    await screen.hide();
+    await expect.poll(() => inView('innerWidth')).toBe(1280);
+    const captured = capturePage(view.page, { clip: { x: 0, y: 0, width: 700, height: 500 } });
+    await screen.show(view, AREA);
+    await captured;
+    expect(await inView('innerWidth')).toBe(AREA.width);
+  }
+});
+
 test('a forgotten picture is not left in the area', async () => {
   await screen.rest(AREA);
   expect(await color(AREA.x + 400, AREA.y + 300)).not.toEqual(BLACK);

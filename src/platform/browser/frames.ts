@@ -35,6 +35,14 @@ export function askForFrames(session: CDPSession, on: boolean): Promise<void> {
 }
 
 /**
+ * Called before a picture is taken of a page; what it returns is called afterwards. The browser changes the
+ * layout for a picture and then restores the one from before, also if the page got another one meanwhile.
+ */
+type KeepLayout = () => () => Promise<void>;
+const layoutKeepers = new WeakMap<Page, KeepLayout>();
+export const keepLayout = (page: Page, keep: KeepLayout) => void layoutKeepers.set(page, keep);
+
+/**
  * A JPEG in base64. Unlike the library's own function, it has a time limit and does not block other pages.
  */
 export async function capturePage(
@@ -42,6 +50,7 @@ export async function capturePage(
   { quality = 80, clip, beyondView, timeout = CAPTURE_MS }: CaptureOptions = {},
 ): Promise<string> {
   const session = await page.createCDPSession();
+  const restoreLayout = layoutKeepers.get(page)?.();
   try {
     askForFrames(session, true).catch(() => {});
     const { data } = await session.send(
@@ -57,5 +66,6 @@ export async function capturePage(
     return data;
   } finally {
     session.detach().catch(() => {});
+    await restoreLayout?.();
   }
 }

@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Dialog, Page } from 'puppeteer-core';
 import { enableFocusEmulation, lastingSession } from './focus.ts';
-import { askForFrames } from './frames.ts';
+import { askForFrames, keepLayout } from './frames.ts';
 
 /** The size of a hidden page. */
 export const PARKED_SIZE = { width: 1280, height: 900 };
@@ -87,6 +87,7 @@ export async function manageView(
   const isClosed = page.isClosed.bind(page);
   let open = true;
   let painting = false;
+  let layout: Parameters<View['layOut']>[0] = PARKED_SIZE;
 
   const view: ManagedView = {
     targetId,
@@ -99,11 +100,12 @@ export async function manageView(
       load.navigations !== before || Date.now() - load.since < LOADING_MS,
     navigations: () => load.navigations,
     layOut(size) {
+      layout = size;
       const { width = 0, height = 0, scale = 1 } = size ?? {};
-      const layout = { width, height, deviceScaleFactor: scale, mobile: false };
+      const metrics = { width, height, deviceScaleFactor: scale, mobile: false };
       return patiently(
         size
-          ? client.send('Emulation.setDeviceMetricsOverride', layout)
+          ? client.send('Emulation.setDeviceMetricsOverride', metrics)
           : client.send('Emulation.clearDeviceMetricsOverride'),
       );
     },
@@ -151,6 +153,16 @@ export async function manageView(
     });
   });
   nameCauses(page);
+  keepLayout(page, () => {
+    const before = layout;
+    return async () => {
+      const now = layout;
+      if (now === before) return;
+      // The browser believes that the page still has this layout, and would do nothing.
+      view.layOut(null);
+      await view.layOut(now);
+    };
+  });
   // After the connection was closed, the library does not notice that a page was closed.
   page.isClosed = () => !view.isOpen();
   // The library's own versions of these two functions would take the focus from the user, or close a page

@@ -25,16 +25,27 @@ export function watchForFreeze({ onFreeze, askAgain }: FreezeOptions): FreezeWat
   let frozen: NodeJS.Timeout | undefined;
   let quiet: NodeJS.Timeout | undefined;
   let last = '';
+  let isInDoubt = false;
+  const awaitPicture = () => {
+    clearTimeout(frozen);
+    frozen = setTimeout(onFreeze, FREEZE_MS).unref();
+  };
+  const makeSure = () => {
+    // The first picture after a change may still show the page from before it, so another one has to come.
+    if (isInDoubt) awaitPicture();
+    isInDoubt = false;
+    askAgain();
+  };
   return {
     expect() {
-      clearTimeout(frozen);
-      frozen = setTimeout(onFreeze, FREEZE_MS).unref();
+      isInDoubt = true;
+      awaitPicture();
     },
     see(picture, isWhole) {
       clearTimeout(frozen);
       clearTimeout(quiet);
       // If the same picture arrives again, nothing was lost.
-      if (picture !== last || !isWhole) quiet = setTimeout(askAgain, QUIET_MS).unref();
+      if (picture !== last || !isWhole) quiet = setTimeout(makeSure, QUIET_MS).unref();
       last = picture;
     },
     stop() {

@@ -1,6 +1,6 @@
-// Sends the user's input on the surface to the view's page, in the right order and without waiting for
-// answers.
+// Sends the user's input on the surface to the view's page, in the right order.
 
+import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Protocol } from 'puppeteer-core';
 import type { SurfaceMessage } from './surface-parts.ts';
 
@@ -25,15 +25,26 @@ export function isWriting(message: InputMessage): boolean {
   return message.text !== undefined || (isPasting && message.kind !== 'keyUp');
 }
 
+/**
+ * The last click on each page, until the page has it. The browser first looks for the frame under the mouse;
+ * letters that are typed meanwhile would overtake the click, and miss the field that it selects.
+ */
+const clicks = new WeakMap<CDPSession, Promise<unknown>>();
+/** A page that hangs, or that asks something, does not confirm a click. */
+const CLICK_MS = 1_000;
+
 /** `factor` converts the surface's pixels to those of the page. */
-export function sendInput(client: CDPSession, message: InputMessage, factor: number): void {
-  const sent =
-    message.type === 'text'
-      ? client.send('Input.insertText', { text: message.text })
-      : message.type === 'key'
-        ? client.send('Input.dispatchKeyEvent', keyEvent(message))
-        : client.send('Input.dispatchMouseEvent', mouseEvent(message, factor));
-  sent.catch(() => {}); // the page was closed
+export async function sendInput(client: CDPSession, message: InputMessage, factor: number): Promise<void> {
+  const unlessClosed = (sent: Promise<void>) => sent.catch(() => {});
+  if (message.type === 'mouse' || message.type === 'wheel') {
+    const sent = unlessClosed(client.send('Input.dispatchMouseEvent', mouseEvent(message, factor)));
+    const isClick = message.type === 'mouse' && message.kind !== 'mouseMoved';
+    if (isClick) clicks.set(client, Promise.race([sent, pause(CLICK_MS, undefined, { ref: false })]));
+    return;
+  }
+  await clicks.get(client);
+  if (message.type === 'text') await unlessClosed(client.send('Input.insertText', { text: message.text }));
+  else await unlessClosed(client.send('Input.dispatchKeyEvent', keyEvent(message)));
 }
 
 function mouseEvent(
