@@ -327,6 +327,9 @@ test.each([
   ['Try other.com', { productDesc: 'Invoices at billy.io, see also other.com' }, false],
   ['Billy does that', { productDesc: 'Invoices at billy.io' }, false],
   ['i use BILLY for it', { productDesc: 'billy.io', mentionPhrase: ' Billy ' }, true],
+  ['Veja Padaria.com.pt/pedidos!', { productDesc: 'Listas para padarias: https://www.padaria.com.pt' }, true],
+  ['See Käsekiste.de.', { productDesc: 'Boxes of cheese (käsekiste.de), see also other.de' }, true],
+  ['See other.de.', { productDesc: 'Boxes of cheese (käsekiste.de), see also other.de' }, false],
   ['Anything', {}, false],
 ])('"%s" mentions the product %o: %s', (reply, product, expected) => {
   expect(mentionsProduct(reply, product)).toBe(expected);

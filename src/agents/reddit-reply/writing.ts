@@ -11,6 +11,7 @@ import {
   buildUserMessage,
   type ChatMessage,
   communityRules,
+  contactsIn,
   loadMemory,
   material,
   NO_EM_DASH_RULE,
@@ -132,8 +133,13 @@ export function mentionsProduct(
 ): boolean {
   const address = /\b[a-z\d-]+\.(com|io|ai|co|app|dev|net|org|xyz|sh|gg)\b/i.exec(productDesc)?.[0];
   const name = mentionPhrase.trim() || address;
-  return name !== undefined && text.toLowerCase().includes(name.toLowerCase());
+  if (name) return text.toLowerCase().includes(name.toLowerCase());
+  // Addresses in other countries, such as "loja.pt"
+  const [own] = hostsIn(productDesc);
+  return own !== undefined && hostsIn(text).includes(own);
 }
+
+const hostsIn = (text: string) => contactsIn(text).addresses.map((address) => address.split(/[/?#]/)[0]);
 
 function instructions(
   { persona, config }: Writing<ReplyStyle>,
