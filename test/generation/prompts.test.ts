@@ -71,6 +71,15 @@ describe('mentioning the product', () => {
     );
   });
 
+  test.each([
+    ['relevant', ''],
+    ['aggressive', ''],
+    ['relevant', 'Try it.'],
+    ['aggressive', 'Try it.'],
+  ])('spares children, and people whom it could harm, with mode "%s" and phrase "%s"', (mode, phrase) => {
+    expect(buildMentionBlock(mode, 'An app', phrase)).toMatch(/out .*cannot harm them.* a child/);
+  });
+
   test('is allowed only when people ask who made it', () => {
     expect(productWhenAsked(' An app ')).toMatch(
       /^Do NOT mention any product\. Only when they ask .*: An app$/,

@@ -27,10 +27,16 @@ const MODES: Record<string, Mode> = {
   },
 };
 
+/** An offer can harm people who ask for it, such as betting tips for somebody who has lost the rent. */
+const NOT_FOR =
+  'where somebody has a hard time (unless they ask for such a thing and it cannot harm them), and where a child may have written the post';
+
 const RULES = `If you mention it:
 - name it once at most, in one closing sentence; only where they ask for exactly such a thing, say at once that you make it;
-- leave it out when nothing specific ties it to this post, where a child may have written it, and where somebody has a hard time and does not ask for such a thing;
+- leave it out when nothing specific ties it to this post, ${NOT_FOR};
 - speak as its maker, never as a customer or someone who happened to find it.`;
+
+const PHRASE_RULES = `Leave the phrase out ${NOT_FOR}. If it does not show that the product is yours, say so right before it.`;
 
 /** For answers below the user's own posts, where people ask the product's maker. */
 export function productWhenAsked(productDesc: string | undefined): string {
@@ -54,7 +60,7 @@ export function buildMentionBlock(
     'Whether your product is mentioned is decided here, whatever your voice avoids.',
     phrase ? mode.withPhrase(phrase) : mode.ownWords,
     product && `Your product: ${product}`,
-    !phrase && RULES,
+    phrase ? PHRASE_RULES : RULES,
   ];
   return `\n${lines.filter(Boolean).join('\n')}`;
 }
