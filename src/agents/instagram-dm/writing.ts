@@ -1,7 +1,13 @@
 // Writes a message on Instagram: a first one, or an answer to a person who wrote to the user.
 
 import type { Work } from '../../engine/engine.ts';
-import { buildDmContext, loadMemory, material, NO_EM_DASH_RULE } from '../../generation/generation.ts';
+import {
+  buildDmContext,
+  loadMemory,
+  material,
+  NO_EM_DASH_RULE,
+  NO_VERDICT_RULE,
+} from '../../generation/generation.ts';
 import type { SocialRelationship } from '../../outreach/outreach.ts';
 import type { InstagramDmConfig } from '../../shared/shared.ts';
 import { introduction } from '../common/common.ts';
@@ -103,6 +109,8 @@ HARD RULES
 - Under ${dmMaxWords} words in total, in the language in which they write.
 - No thanks for reaching out, no compliments, no hashtags, no lists, at most one exclamation mark.
 - What they did not write you do not know. Invent nothing about them or about yourself. What you cannot answer from the above you say you will look up.
+- ${NO_VERDICT_RULE}
+- Offer nothing to whoever may be a child: a parent is welcome to write to you.
 - ${mayLink ? `They asked for a link: this one may stand in it, once: ${productUrl}` : 'No links of any kind.'}
 - ${mayLink ? 'No other address.' : NAMES}
 - ${dmSignature.trim() ? `End with exactly this signature, on lines of its own:\n${dmSignature.trim()}` : 'No sign-off and no name at the end.'}

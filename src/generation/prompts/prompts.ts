@@ -43,5 +43,6 @@ export {
   HONESTY_RULE,
   isPresetTone,
   NO_EM_DASH_RULE,
+  NO_VERDICT_RULE,
   POST_LANGUAGE_RULE,
 } from './voice.ts';
