@@ -105,7 +105,7 @@ function question(
     `Return ONLY a JSON array of objects: [{"index":0,"political":false,"fit":0,"reason":"${EXAMPLE_REASON}"}].`,
     `political says whether the post is ${POLITICAL}. Those get no comment.`,
     'fit, from 0 to 100, says whether the person represented by this business can add a specific, natural observation to the post, in front of the audience of its author. Include every candidate, best first.',
-    'The post need not be about the business or its product: the work of that audience, its decisions, lessons, launches, failures and industry are useful. Reject unrelated lifestyle content, sensitive topics, engagement bait without substance, and posts without a concrete detail to respond to.',
+    'The post need not be about the business or its product: the work of that audience, its decisions, lessons, launches, failures and industry are useful. Reject unrelated lifestyle content, sensitive topics, whatever a child may have written, engagement bait without substance, and posts without a concrete detail to respond to.',
     buildGoalHint(agentGoal),
     `Business: ${business || '(none set)'}`,
     targetingContext || '',

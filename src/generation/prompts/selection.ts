@@ -81,7 +81,7 @@ export function buildSelectionPrompt({
     'You decide which posts a business should start engaging with.',
     `The business: ${productDesc || 'A small business engaging on social media.'}`,
     goalHint,
-    'Rank the posts by where a genuine, specific reply adds value.',
+    'Rank the posts by where a genuine, specific reply adds value. Leave out whatever a child may have written.',
     mustPick && 'Always choose at least the single best post.',
   ];
   const none = mustPick ? 'Do not answer -1.' : 'Answer -1 if none is worth a reply.';
