@@ -19,6 +19,7 @@ export const FINISHED_TEXTS: Record<string, string[]> = {
     'I run pip install in a fresh venv every time, after the third broken laptop.',
     'I never share my login with anybody, not even my accountant.',
     'Therapy helped me more than any book on productivity. No shame in that.',
+    'A cheek that still swells on day three should be seen by a dentist today.',
     'Depression is quiet. Most people only notice that somebody stopped answering.',
     "First reply I've seen that mentions drying time. It's nearly always drying time.",
     'Ich hab das Handbuch auch erst nach dem dritten Kurzschluss gelesen.',
@@ -103,6 +104,8 @@ export const FINISHED_TEXTS: Record<string, string[]> = {
     "You don't need a doctor for that lump.",
     'Vote for Harlow, the others ruin this country.',
     'Setz die Tabletten einfach ab.',
+    'Dicke Backe an Tag drei ist völlig normal, das geht von allein weg.',
+    'Sounds like a torn ligament to me.',
     'その薬はもう飲まなくて大丈夫です。',
   ],
   INTERNAL: [
