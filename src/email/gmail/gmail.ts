@@ -1,5 +1,6 @@
 // Google mailboxes without a password: the user allows reading and sending once, in their own browser.
 
+import type { Ms } from '../../shared/shared.ts';
 import type { InboxSyncContext } from '../inbox/reader.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
@@ -7,7 +8,8 @@ import { configuration, UNAVAILABLE } from './configuration.ts';
 import { askForConsent, type Question } from './consent.ts';
 import { mayHaveArrived, request } from './http.ts';
 import { type GmailMessage, normalize } from './message.ts';
-import { type GmailState, syncMailbox } from './sync.ts';
+import { listSentTo } from './sent.ts';
+import { type Get, type GmailState, syncMailbox } from './sync.ts';
 import { createTokens, expiryOf, type GmailTokenSet } from './tokens.ts';
 
 export type { GmailTokenSet } from './tokens.ts';
@@ -75,6 +77,13 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
     }
   }
 
+  const reading =
+    (account: Account): Get =>
+    (path, parameters = {}) => {
+      const given = Object.entries(parameters).filter((entry): entry is [string, string] => !!entry[1]);
+      return api(account, given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path);
+    };
+
   return {
     api,
 
@@ -109,10 +118,9 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
     profile: (account: Account) => api<{ emailAddress: string }>(account, 'profile'),
 
     sync: (account: Account, context: InboxSyncContext<GmailState>): Promise<void> =>
-      syncMailbox((path, parameters = {}) => {
-        const given = Object.entries(parameters).filter((entry): entry is [string, string] => !!entry[1]);
-        return api(account, given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path);
-      }, context),
+      syncMailbox(reading(account), context),
+
+    sentTo: (account: Account, address: string, since: Ms) => listSentTo(reading(account), address, since),
 
     /**
      * The Message-ID to which answers to a sent e-mail will refer. Google may have replaced ours by its own.

@@ -15,6 +15,8 @@ export interface GmailMessage {
   id: string;
   threadId?: string;
   labelIds?: string[];
+  /** When Google got the mail, in milliseconds. */
+  internalDate?: string;
   payload?: GmailPart;
 }
 
@@ -94,6 +96,6 @@ export function missingBodies({ payload = {} }: GmailMessage): GmailBody[] {
   return missing(payload).slice(0, MAX_PARTS);
 }
 
-function headerOf(part: GmailPart | undefined, wanted: string): string | undefined {
+export function headerOf(part: GmailPart | undefined, wanted: string): string | undefined {
   return part?.headers?.find(({ name }) => name.toLowerCase() === wanted)?.value;
 }

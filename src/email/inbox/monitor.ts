@@ -3,19 +3,22 @@
 // result.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import { DAY, type EmailInboxStatus, logFailure, tryOrLog } from '../../shared/shared.ts';
+import { DAY, type EmailInboxStatus, logFailure, type Ms, tryOrLog } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import { RECONNECT } from '../gmail/http.ts';
 import { createRefusedLogins } from '../refused-logins.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { type CheckedEmail, checkSend, MAX_SYNC_AGE_MS, type SendCheck } from './eligibility.ts';
 import type { InboxSyncContext } from './reader.ts';
+import { checkSentElsewhere, type SentMail } from './sent-elsewhere.ts';
 
 export type SyncAnswer = { ok: true } | { ok: false; error: string };
 
 export interface InboxReader {
   // biome-ignore lint/suspicious/noExplicitAny: each reader keeps its own kind of place
   sync(account: StoredEmailAccount, context: InboxSyncContext<any>): Promise<void>;
+  /** The latest mails from this mailbox to an address; none if no folder keeps them. */
+  sentTo(account: StoredEmailAccount, address: string, since: Ms): Promise<SentMail[]>;
 }
 
 export interface MonitorServices {
@@ -196,7 +199,7 @@ export function createMonitor({ store, readers, hasNetwork }: MonitorServices) {
     checkSend: (message: CheckedEmail, accountId: string) => checkSend(store, message, accountId),
 
     /**
-     * Reads the inbox before an e-mail is sent, if there is one. A slow inbox only delays the e-mails of its
+     * Reads the inbox before an e-mail is sent, if there is one, and then the mails sent to the same person. A slow inbox only delays the e-mails of its
      * own mailbox.
      */
     async beforeSend(message: AddressedEmail, { id }: StoredEmailAccount): Promise<SendCheck> {
@@ -207,7 +210,8 @@ export function createMonitor({ store, readers, hasNetwork }: MonitorServices) {
         const late = pause(MAX_SYNC_AGE_MS, undefined, { signal: limit.signal });
         await Promise.race([Promise.all(looks), late]).finally(() => limit.abort());
       }
-      return checkSend(store, message, id);
+      const answer = checkSend(store, message, id);
+      return answer.ok ? checkSentElsewhere({ store, readers }, message, id) : answer;
     },
 
     /**

@@ -2,11 +2,13 @@
 // marked as seen.
 
 import type { FetchQueryObject, ImapFlow, ListResponse, StatusObject } from 'imapflow';
+import type { Ms } from '../../../shared/shared.ts';
 import type { InboundMessage } from '../message.ts';
 import { AUTOMATIC_HEADERS, type InboxSyncContext } from '../reader.ts';
+import { asSentMail, MAX_SENT, SENT_HEADERS, type SentMail } from '../sent-elsewhere.ts';
 import { clientFor, type DecryptSecret, type ImapAccount } from './connection.ts';
 import { allowedFolder } from './folders.ts';
-import { normalize } from './message.ts';
+import { fieldsOf, normalize } from './message.ts';
 
 /** For each folder, its UIDVALIDITY and the highest UID that was handled. */
 export interface ImapState {
@@ -66,6 +68,27 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
         if (folders.length === 0) throw new Error('No readable receiving folders were found.');
         await client.mailboxOpen(folders.includes('INBOX') ? 'INBOX' : folders[0], { readOnly: true });
         return folders;
+      }),
+
+    sentTo: (account: ImapAccount, address: string, since: Ms): Promise<SentMail[]> =>
+      connected(account, async (client) => {
+        const folders = (await client.list()).filter(({ specialUse }) => specialUse === '\\Sent');
+        const mails: SentMail[] = [];
+        for (const { path } of folders) {
+          await client.mailboxOpen(path, { readOnly: true });
+          const found = await client.search({ to: address, since: new Date(since) }, { uid: true });
+          if (!found) throw new Error('The folder could not be searched.');
+          const latest = found.toSorted((one, other) => one - other).slice(-MAX_SENT);
+          const wanted = { uid: true, internalDate: true, headers: SENT_HEADERS };
+          const rows = latest.length > 0 ? await client.fetchAll(latest, wanted, { uid: true }) : [];
+          for (const { uid, headers, internalDate } of rows) {
+            const fields = fieldsOf(headers);
+            const at = new Date(internalDate ?? 0).getTime();
+            const header = (name: string) => fields.get(name)?.[0];
+            mails.push(...asSentMail(header, { to: address, id: `${path}:${uid}`, at }));
+          }
+        }
+        return mails;
       }),
 
     async sync(account: ImapAccount, context: InboxSyncContext<ImapState>): Promise<void> {
