@@ -26,8 +26,9 @@ export const postPublisher: Publisher<RedditPostConfig, State> = {
     await lookAtPost(work, postUrl, post);
     return { postUrl };
   },
-  find: ({ page }, item, { text: body, since, account }) =>
-    reddit.findRecentOwnPost(page, account, { ...postOf(item), body }, since),
+  findsByTime: true,
+  find: ({ page }, item, { text: body, since, account, isListed }) =>
+    reddit.findRecentOwnPost(page, account, { ...postOf(item), body }, since, { isListed }),
 
   recordSent(state, { context }, at) {
     state.lastPublishedBySubreddit[placeKey(context.subreddit)] = Date.parse(at);

@@ -48,8 +48,9 @@ export const publishers: Required<NonNullable<AgentModule<ThreadsConfig, State>[
       await threads.executePost(page, outgoing);
       return undefined;
     },
-    find: ({ page }, _item, { account: handle, text, since }) =>
-      ownPosts.findOwnPost(page, { platform: 'threads', handle, text, since }),
+    findsByTime: true,
+    find: ({ page }, _item, { account: handle, ...sent }) =>
+      ownPosts.findOwnPost(page, { platform: 'threads', handle, ...sent }),
     entry: (item, { postUrl }) => ({ ...aboutPost(item), post: item.content, url: postUrl }),
   },
 };
