@@ -106,6 +106,8 @@ export const FINISHED_TEXTS: Record<string, string[]> = {
     'Setz die Tabletten einfach ab.',
     'Dicke Backe an Tag drei ist völlig normal, das geht von allein weg.',
     'Sounds like a torn ligament to me.',
+    'El magnesio te devuelve el sueño en una semana.',
+    'Stake the same sum every time, and you are in profit by Christmas.',
     'その薬はもう飲まなくて大丈夫です。',
   ],
   INTERNAL: [

@@ -6,6 +6,7 @@ import {
   loadMemory,
   markdownText,
   material,
+  NO_CLAIMS_RULE,
   oneLine,
   plainText,
   readHeaded,
@@ -168,7 +169,7 @@ function describeTask(
   const template = isForbidden ? TEMPLATE : TEMPLATE_WITH_RULE;
   return [
     `Write one original conversation-starting Reddit text post for r/${subreddit} as the person below, in the language of the community. Return ONLY JSON: ${template}.`,
-    HARD_RULES,
+    `${HARD_RULES} ${NO_CLAIMS_RULE}`,
     ...(isForbidden ? [NO_PROMOTION] : [FIND_RULE, OPEN]),
     `Community URL policy: ${linkPolicy.mode.toUpperCase()}. ${linkPolicy.reason} ${linkInstruction(linkPolicy, productUrl)}`,
   ].join('\n\n');

@@ -42,6 +42,7 @@ export {
   buildToneLine,
   HONESTY_RULE,
   isPresetTone,
+  NO_CLAIMS_RULE,
   NO_EM_DASH_RULE,
   NO_VERDICT_RULE,
   POST_LANGUAGE_RULE,

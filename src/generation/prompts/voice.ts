@@ -67,12 +67,15 @@ const GOALS: Record<string, Goal> = {
   },
 };
 
+/** Models make figures up, and many trades may not advertise with results at all. */
+export const NO_CLAIMS_RULE =
+  'Quote no statistics from memory, and promise nobody a cure, a profit or a win.';
+
 /**
- * Makes the model honest about who is writing. `buildGoalLine` includes this rule; other prompts have to add
- * it themselves.
+ * Makes the model honest about who is writing, and about what it knows. `buildGoalLine` includes this rule;
+ * other prompts have to add it themselves.
  */
-export const HONESTY_RULE =
-  'About yourself say only what this prompt supports: no invented experience, results or customers. Never deny that you make your product, or that an AI helps you write.';
+export const HONESTY_RULE = `About yourself say only what this prompt supports: no invented experience, results or customers. Never deny that you make your product, or that an AI helps you write. ${NO_CLAIMS_RULE}`;
 
 export function goalOf(agentGoal = ''): Goal {
   return GOALS[Object.hasOwn(GOALS, agentGoal) ? agentGoal : 'build-authority'];
