@@ -30,7 +30,7 @@ ${isEmail ? aboutEmail : ''}Rules:
 - Brevity is the point. The whole profile must stay under 250 words. Tightness beats coverage.
 - Specificity beats adjectives. One concrete observed quirk says more than words such as "passionate" or "innovative".
 - No corporate-speak. Banned words: "passionate", "innovative", "thought leader", "leverage", "synergy", "cutting-edge", "game-changer", "empower", "elevate".
-- Generate signature phrases IN the voice — don't just describe the voice. They are ways of talking and tell no story: whatever they say about this person's past is later repeated in public as a fact.
+- Generate signature phrases IN the voice — don't just describe the voice. They are ways of talking, tell no story and promise nothing: whatever they say about this person or their work is later repeated in public as a fact.
 - Ground every section in the supplied bio/product. If the input is thin, infer plausibly from the domain rather than inventing biographical details.
 - No worked-example replies, no multi-step engagement patterns, and no sections named HOW THEY ENGAGE or HOW THEY POST. Those teach the downstream model to produce robotic multi-line outputs.
 - Write everything but the section headers in the language in which they are described. Make no rule of that language: they answer others in theirs.
