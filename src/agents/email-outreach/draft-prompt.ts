@@ -202,7 +202,7 @@ const TRUTH = `WHAT IS TRUE
 - What they do not mention they may have all the same: do not tell them that they lack something.
 - Suppose nothing that would embarrass them if it were true, such as carelessness, a record that is not kept, or a mistake to laugh at. What they tell of themselves is no supposition.
 - Ratings, searches and the way you found them are not for the email.
-- What is private about a person stays out, wherever you know it from, your own notes included: their health, family, a separation, faith, money troubles, what they told you in confidence. Do not hint at it either, and show no pity.`;
+- What is private about a person stays out, wherever you know it from, your own notes included: their health, a pregnancy, family, a separation, faith, money troubles, what they told you in confidence. Do not hint at it either, and show no pity.`;
 
 const SUBJECT = `
 - Subject: at most ${LIMITS.subjectMaxWords} words, natural and specific: about THEM, not you. No clickbait, no "Re:" fakery, no ALL CAPS.`;
