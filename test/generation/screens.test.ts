@@ -51,6 +51,7 @@ test.each([
   'Same here, @mila. r/SaaS and r/startups said so, too.',
   'Bookio.com and Booking.com are slow, Notion.so is not. #growth',
   'Get out and ring 0800 111 999, or +49 800 1110111, or 1-800-222-1222.',
+  '消えたいと思う夜も、0120-279-338 は朝までつながります。',
   'That is #1 in C# and cost $5k.',
   'Why is `stop.name` no string?',
   'An AI helps me write these, and we sell it as an AI assistant.',

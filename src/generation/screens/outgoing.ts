@@ -82,14 +82,15 @@ function strangeContacts(text: string, own: string[], { answered = '', hashtags 
   return [...new Set(strange)];
 }
 
-/** Emergency numbers of different countries, which a text may always name. */
+/** Emergency numbers and helplines of different countries, which a text may always name. */
 const EMERGENCY_LINES = {
   1: '8002221222|8002738255|8007997233',
   31: '8009009|8000113',
   33: '800473333',
   43: '14064343',
-  44: '800111999|800002001|8001111|8082000247',
-  49: '8001110(?:111|222)|(?:30|89|228|551|761|6131)19240|361730730',
+  44: '800111999|800002001|8001111|8082000247|8088020133',
+  49: '8001110(?:111|222)|(?:30|89|228|551|761|6131)19240|361730730|8001372700',
+  81: '120279338|120783556',
 };
 const EMERGENCY = new RegExp(
   `^(?:00)?(?:${Object.entries(EMERGENCY_LINES)
