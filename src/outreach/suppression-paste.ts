@@ -1,5 +1,8 @@
 // Reads a pasted list of people for a do-not-contact list, separated by line breaks or commas.
 
+/** Around names and addresses, right-to-left texts have invisible marks. An address with one is nobody's. */
+const AT_THE_EDGES = /^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu;
+
 export interface Paste<Entry> {
   entries: Entry[];
   /** Entries that could not be read, unchanged. */
@@ -13,8 +16,8 @@ export function parsePaste<Entry>(
 ): Paste<Entry> {
   const keys = new Set<string>();
   const invalid: string[] = [];
-  for (const typed of String(raw ?? '').split(/[\r\n,]/)) {
-    const part = typed.trim();
+  for (const typed of String(raw ?? '').split(/[\r\n,،、，]/)) {
+    const part = typed.replace(AT_THE_EDGES, '');
     if (!part) continue;
     const key = keyOf(part);
     if (key) keys.add(key);

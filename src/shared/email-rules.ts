@@ -11,9 +11,9 @@ export const DEFAULT_UNSUBSCRIBE_LINE =
 
 /** Beginnings of words that mean "reply" or "no more". Some languages put no space before them. */
 const REPLY =
-  /(?<!\p{L})(?:reply|respond|antwort|antwoord|r[ée]pon[ds]|respuesta|rispo[ns]|svar|odpow|odpis|odpov|vastaa|yanıt|cevap|ответ|відпов|απάντ|απαντ|(?:ال)?رد)|返信|回信|回[复覆]|회신|답장/iu;
+  /(?<!\p{L})(?:reply|respond|antwort|antwoord|r[ée]pon[ds]|respuesta|rispo[ns]|svar|odpow|odpis|odpov|vastaa|yanıt|cevap|ответ|відпов|απάντ|απαντ|(?:ال)?رد|أجب|ל?השי?ב|ל?הגי?ב|ב?מייל חוזר)|返信|回信|回[复覆]|회신|답장/iu;
 const NO_MORE =
-  /(?<!\p{L})(?:unsubscribe|stop|opt[ -]out|remove|abmeld|abbestell|austrag|kein|nicht mehr|d[ée]sabonn|d[ée]sinscri|ne plus|plus de|baja|no más|cancel|disiscri|non (?:più|ricevere)|afmeld|uitschrijv|geen|não|remov|avregistr|avsluta|avmeld|afmeld|inga fler|wypis|nie chc|odhl[áa]s|peruuta|iptal|isteme|istemi|отпис|больше не|не хо|відпис|διαγραφ|διέγρ|إلغاء|توقف|لا (?:ترغب|تريد))|停止|不要|不再|不想|解除|退[订訂]|수신 ?거부|중단|원하지/iu;
+  /(?<!\p{L})(?:unsubscribe|stop|opt[ -]out|remove|abmeld|abbestell|austrag|kein|nicht mehr|d[ée]sabonn|d[ée]sinscri|ne plus|plus de|baja|no más|cancel|disiscri|non (?:più|ricevere)|afmeld|uitschrijv|geen|não|remov|avregistr|avsluta|avmeld|afmeld|inga fler|wypis|nie chc|odhl[áa]s|peruuta|iptal|isteme|istemi|отпис|больше не|не хо|відпис|διαγραφ|διέγρ|إلغاء|توقف|لا (?:ترغب|تريد)|ל?הסי?ר)|停止|不要|不再|不想|解除|退[订訂]|수신 ?거부|중단|원하지/iu;
 
 /**
  * Whether a text tells people how to unsubscribe by replying. Only replies are processed here, so a link

@@ -101,7 +101,8 @@ test('adding LinkedIn people withdraws the drafts to them', async () => {
 
   const jane = { slug: 'jane-doe', url: 'https://www.linkedin.com/in/jane-doe/', name: '' };
   const addedAt = '2026-03-01T00:00:00.000Z';
-  const input = 'https://www.linkedin.com/in/Jane-Doe\r\nbare-word, linkedin.com/in/jane-doe/?trk=1,,in/josé';
+  const input =
+    'https://www.linkedin.com/in/Jane-Doe\r\nbare-word، \u200elinkedin.com/in/jane-doe\u200f,,in/josé';
   const answer = await ask('add-linkedin-suppression', { input, name: 'Jane' });
   expect(answer).toMatchObject({ ok: true, added: 2, skipped: 0, invalid: ['bare-word'], retracted: 3 });
   expect(kept.defaults.linkedinSuppression).toMatchObject([
@@ -145,7 +146,7 @@ test('adding X people withdraws only X drafts, and after a removal X agents can 
   });
   for (const agent of ['x1', 'x2', 'r']) outreach.markEvaluated(agent, 'alice', 'suppressed');
 
-  const answer = await ask('add-x-suppression', { input: '@Alice\nx.com/%E0%A4%A' });
+  const answer = await ask('add-x-suppression', { input: '@Alice\u200f\nx.com/%E0%A4%A' });
   expect(answer).toMatchObject({ added: 1, invalid: ['x.com/%E0%A4%A'], retracted: 1 });
   expect(answer).toMatchObject({ entries: [{ handle: 'alice', url: 'https://x.com/alice' }] });
   expect([onX, onReddit].map((id) => outreach.getMessage(id)?.status)).toEqual(['skipped', 'pending_review']);

@@ -30,6 +30,8 @@ test('the footer of every e-mail always says how to unsubscribe', () => {
     'Répondez « stop » et je ne vous écris plus.',
     'Yazmamı istemiyorsanız "iptal" diye yanıtlayın.',
     'Если письма не нужны, ответьте «отписаться».',
+    'إذا كنت لا ترغب في رسائلي، أجب بكلمة «إلغاء».',
+    'להסרה השיבו "הסר" ולא אכתוב שוב.',
     '今後メールが不要でしたら、「配信停止」とご返信ください。',
   ]) {
     expect(footerOf({ ...form, unsubscribeText: own })).toContain(own);
@@ -271,7 +273,10 @@ test('addresses are added to the suppression list and removed from it', async ()
   );
 
   // Addresses that are only typed are not on the list yet.
-  await main.page.type(field, 'Bea Ott <bea＠example.org>、root@localhost, cem@example.org; Dora');
+  await main.page.type(
+    field,
+    'Bea Ott <bea＠example.org>、root@localhost، \u200ecem@example.org\u200f; Dora',
+  );
   await main.click('#email-suppression-modal .modal-close-btn');
   await main.reads('.question p', 'What you typed is not on the list yet. Close without adding it?');
   await main.page.keyboard.press('Escape');

@@ -10,7 +10,8 @@ const OWN_FOOTER = /^\s*if you.?d rather not hear from me, just reply/i;
 const QUOTED = /^\s*>/;
 
 export function authoredText(text: string): string {
-  const lines = text.replaceAll('\r', '').split('\n');
+  // Around names and addresses, right-to-left mails have invisible marks.
+  const lines = text.replace(/[\r\p{Cf}]/gu, '').split('\n');
   const own: string[] = [];
   for (let at = 0; at < lines.length; at++) {
     const introduces = introductionAt(lines, at);
@@ -70,4 +71,5 @@ function isHeaderBlock(lines: string[], at: number): boolean {
 }
 
 const isHeader = (line: string) => /^\s*\*?\p{L}[^:：@\d]{0,24}[:：]\*?\s*\S/u.test(line);
-const hasYear = (text: string) => /(?<!\d)20\d\d(?!\d)/.test(text);
+/** Arabic mails may have digits of their own. */
+const hasYear = (text: string) => /(?<!\p{Nd})(?:20\d\d|٢٠[٠-٩]{2})(?!\p{Nd})/u.test(text);

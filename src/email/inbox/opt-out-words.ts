@@ -21,7 +21,7 @@ export const REFUSALS =
 
 /** Polite words before and after the request. */
 export const POLITE_WORDS =
-  'please|pls|kindly|thanks|thank you|thx|bitte|danke|vielen dank|s.il (?:vous|te) pla[iî]t|svp|merci|por favor|gracias|obrigad[oa]|per favore|per cortesia|grazie|alstublieft|alsjeblieft|aub|graag|dank u|bedankt|tack|vänligen|takk|tak|venligst|vennligst|kiitos|proszę|dziękuję|prosím|děkuji|ďakujem|kérem|köszönöm|vă rog|mulțumesc|molim|hvala|моля|благодаря|пожалуйста|спасибо|будь ласка|дякую|παρακαλώ|ευχαριστώ|lütfen|teşekkürler|בבקשה|תודה|من فضلك|رجاء|شكرا|لطفا|کृपया|कृपया|धन्यवाद|làm ơn|cảm ơn|xin|tolong|mohon|terima kasih|请|請|谢谢|謝謝|お願いします|ありがとうございます|부탁드립니다|부탁드려요|감사합니다|กรุณา|ขอบคุณ';
+  'please|pls|kindly|thanks|thank you|thx|bitte|danke|vielen dank|s.il (?:vous|te) pla[iî]t|svp|merci|por favor|gracias|obrigad[oa]|per favore|per cortesia|grazie|alstublieft|alsjeblieft|aub|graag|dank u|bedankt|tack|vänligen|takk|tak|venligst|vennligst|kiitos|proszę|dziękuję|prosím|děkuji|ďakujem|kérem|köszönöm|vă rog|mulțumesc|molim|hvala|моля|благодаря|пожалуйста|спасибо|будь ласка|дякую|παρακαλώ|ευχαριστώ|lütfen|teşekkürler|בבקשה|תודה|נא|אנא|من فضلكم?|رجاء|يرجى|شكرا|لطفا|کृपया|कृपया|धन्यवाद|làm ơn|cảm ơn|xin|tolong|mohon|terima kasih|请|請|谢谢|謝謝|お願いします|ありがとうございます|부탁드립니다|부탁드려요|감사합니다|กรุณา|ขอบคุณ';
 
 export const WORDINGS: Wording[] = [
   {
@@ -272,14 +272,14 @@ export const WORDINGS: Wording[] = [
   },
   {
     // Arabic, Persian
-    alone: 'إلغاء الاشتراك|الغاء الاشتراك|أوقف|توقف|احذفني|لغو اشتراک|لغو',
+    alone: 'إلغاء(?: الاشتراك)?|أوقف(?:وا)?(?: الرسائل)?|توقف(?:وا)?|احذفوني|احذفني|لغو اشتراک|لغو',
     off: `
       (?:احذف|أزل|ازل)(?:ني|وني|ونى)? من
       (?:أرغب في |أريد )?إلغاء اشتراكي
       مرا از (?:\\p{L}+ )?(?:لیست|فهرست)`,
     anywhere: `
       (?:لا|عدم) (?:ترسل|ترسلوا|تراسلني|تراسلوني|إرسال|مراسلتي)
-      لا (?:أريد|أرغب في|ارغب في) (?:تلقي|استلام)
+      لا (?:أريد|أرغب في) (?:تلقي|استلام|رسائل)
       دیگر (?:به من |برای من )?(?:ایمیل|پیام)\\p{L}* (?:نفرست|ندهید|نزنید)\\p{L}*`,
   },
   {

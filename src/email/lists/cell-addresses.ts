@@ -4,7 +4,7 @@ import { domainToASCII } from 'node:url';
 import { EMAIL_SYNTAX } from '../../shared/shared.ts';
 
 /** What can be around an address: "Anna <anna@…>; bo@…" and "mailto:anna@…?subject=Hi". */
-const AROUND = /mailto:|\?\S*|[\s<>()[\]{}"“”„«»,;:|/\\]+/i;
+const AROUND = /mailto:|\?\S*|[\s<>()[\]{}"“”„«»,;:|/\\،؛、]+/i;
 const AT_THE_EDGES = /^['‘’.]+|['‘’.]+$/g;
 /** Some sites write addresses like this to hide them from bots, and people copy them into their lists. */
 const HIDDEN: [form: RegExp, sign: string][] = [

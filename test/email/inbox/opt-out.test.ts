@@ -85,7 +85,9 @@ Lütfen beni listenizden çıkarın
 Bana bir daha e-posta göndermeyin
 נא להסיר אותי מהרשימה
 אל תשלחו לי יותר מיילים
+إلغاء
 إلغاء الاشتراك
+توقفوا
 لا ترسل لي المزيد
 कृपया मुझे ईमेल न भेजें
 Đừng gửi email cho tôi nữa
@@ -156,6 +158,15 @@ test.each<[string, string]>([
   ['clear', 'Bitte löschen Sie meine Daten.'],
   ['clear', 'Bitte aus dem Verteiler nehmen.'],
   ['clear', "Merci de ne plus m'envoyer de mails"],
+  // Right-to-left mails have invisible marks around names and addresses.
+  [
+    'clear',
+    'הסר\n\n\u202bבתאריך יום א׳, 3 בינו׳ 2027 ב-10:00 מאת \u202aAda\u202c\u200f <\u202aada@shop.example\u202c\u200f>:\u202c\n\n> להסרה השיבו "הסר"',
+  ],
+  [
+    'clear',
+    'إلغاء\n\nفي الأحد، ٣ يناير ٢٠٢٧ في ١٠:٠٠ ص تمت كتابة ما يلي بواسطة \u202aAda\u202c\u200f <\u202aada@shop.example\u202c\u200f>:\u202c\n\nمرحبا بوب، كم دراجة تصلحون في الأسبوع؟',
+  ],
   ['clear', 'Proszę mnie usunąć z listy'],
   ['clear', 'İlgilenmiyorum, bir daha mail atmayın.'],
   ['mentioned', "No more emails back and forth, let's just book a call. Tuesday 10am?"],

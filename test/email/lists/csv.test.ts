@@ -212,6 +212,7 @@ test('a row is mapped to its fields, and other useful columns are kept as notes'
 test.each([
   ['Anna Weber <Anna.Weber@acme.example>', '', 'anna.weber@acme.example'],
   ['peter@acme.example; anna@acme.example', '', 'anna@acme.example'],
+  ['anna@acme.example، peter@acme.example', '', 'anna@acme.example'],
   ['mailto:anna@acme.example?subject=Hi', '', 'anna@acme.example'],
   ["'anna@acme.example'.", '', 'anna@acme.example'],
   ["anna.o'neill@acme.example", '', "anna.o'neill@acme.example"],

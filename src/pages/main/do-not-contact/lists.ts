@@ -111,8 +111,11 @@ const email: PeopleList<SuppressedEmail> = {
   },
   read: async () => readable(await answerTo(tarvo.listEmailSuppression())),
   async add(input) {
-    // East Asian keyboards write "＠" and "、".
-    const text = input.normalize('NFKC').replaceAll('、', ',');
+    // East Asian keyboards write "＠" and "、", Arabic ones "،". Right-to-left texts also contain invisible marks.
+    const text = input
+      .normalize('NFKC')
+      .replace(/\p{Cf}/gu, '')
+      .replace(/[、،؛]/g, ',');
     const lines = text.split(/[\n,;]/).map((line) => line.trim());
     const invalid = lines.filter((line) => line && line.search(ADDRESSES) < 0);
     let isAnyAdded = false;
