@@ -63,11 +63,17 @@ function take(event: KeyboardEvent): boolean {
     return true;
   }
   if (repeat) return false;
-  if (key === '?') {
+  if (/^[?؟]$/.test(key)) {
     showKeys();
     return true;
   }
-  return key.length === 1 && pressKey(key.toUpperCase());
+  const letter = englishKey(event);
+  return letter.length === 1 && pressKey(letter.toUpperCase());
+}
+
+/** What the key types on an English keyboard, for those with other letters, such as Arabic or Hebrew ones. */
+function englishKey({ key, code }: KeyboardEvent): string {
+  return /^\p{ASCII}/u.test(key) ? key : code.replace(/^(?:Key|Digit)/, '');
 }
 
 /** True where the keys have another meaning, such as in a text field. */

@@ -73,7 +73,7 @@ export function eventMark(
     data-tip="${time} · ${agentName} · ${what}${content ? ` — ${content.slice(0, TIP_CHARS)}` : ''}"
     style="${placeStyle(minute, column, columns)};--agent:${colorOf(agentId)}"
   >${columns === 3 ? nothing : icon(sign)}${columns === 4 ? nothing : html`<b>${shortTime(ts)}</b>`}${
-    columns === 1 ? html`<span>${eventText(event).slice(0, SEEN_CHARS)}</span>` : nothing
+    columns === 1 ? html`<span class="cut">${eventText(event).slice(0, SEEN_CHARS)}</span>` : nothing
   }</button>`;
 }
 
