@@ -78,7 +78,7 @@ describe('a card', () => {
     const fields = { personaName: name, linkedinHandle: '@<i>ada', webResearchEnabled: true } as const;
     await open([agent('a', { ...fields, platform: 'linkedin-post' }), maya, half, profile]);
     await main.reads(`${card('a')} h3`, `${name}Research`);
-    expect(await main.page.$eval(`${card('a')} h3 span`, (it) => (it as HTMLElement).dataset.tip)).toBe(name);
+    expect(await main.page.$eval(`${card('a')} h3 bdi`, (it) => (it as HTMLElement).dataset.tip)).toBe(name);
     await main.reads(`${card('a')} .meta`, 'LinkedIn Post · @<i>ada · auto-posts');
     await main.reads(`${card('maya')} .meta`, 'Reddit Reply · u/maya_builds · auto-posts');
     await main.reads(`#drafts-grid ${card('half')} h3`, 'Unnamed AgentDraft');
@@ -213,7 +213,7 @@ describe('a card', () => {
       });
     });
     await main.send('agent-status', { agentId: 'maya', running: true });
-    await main.reads('.agent-card .state', 'Working…');
+    await main.reads('.agent-card [role=status]', 'Working… Maya');
     expect(
       await main.page.evaluate(() => [...(window as unknown as { touched: Set<string> }).touched]),
     ).toEqual(['agent-card-maya']);

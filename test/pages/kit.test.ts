@@ -289,6 +289,10 @@ test('a key that is held down answers no question, and Enter never deletes anyth
   await sample.page.waitForFunction(() => document.title === 'false');
 });
 
+test('screen readers know the place of notices before there is one', async () => {
+  expect(await sample.page.$eval('[role=status].toasts', (place) => place.childElementCount)).toBe(0);
+});
+
 test('a second notice stays for its full time', async () => {
   const text = await inPage(`new Promise((resolve) => {
     kit.showSimpleToast('first', 20);
@@ -342,6 +346,23 @@ test('a tooltip appears for the pointer and for the keyboard', async () => {
   await sample.page.keyboard.up('Shift');
   await sample.page.keyboard.press('Tab');
   await sample.reads('.tip:popover-open', 'More actions');
+});
+
+test('of a long Arabic name the beginning is shown, on the left like other names', async () => {
+  await inPage(`document.querySelector('.sample').insertAdjacentHTML('afterbegin',
+    '<p id="names"><span class="cut">مكتب القاهرة للتصميم والطباعة</span><span class="cut">متجر</span></p>')`);
+  const places = await inPage<number[]>(`(() => {
+    const [long, short] = document.querySelectorAll('#names > .cut');
+    for (const name of [long, short]) Object.assign(name.style, { display: 'block', width: '100px' });
+    const first = new Range();
+    first.setStart(long.firstChild, 0);
+    first.setEnd(long.firstChild, 1);
+    const whole = new Range();
+    whole.selectNodeContents(short);
+    const place = (of) => of.getBoundingClientRect();
+    return [place(long).right - place(first).right, place(whole).left - place(short).left].map(Math.round);
+  })()`);
+  expect(places).toEqual([0, 0]);
 });
 
 test('a tooltip repeats a text only if it is cut off', async () => {

@@ -107,6 +107,23 @@ describe('from the keyboard', () => {
     ]);
   });
 
+  test('the keys are the same on Hebrew and Arabic keyboards', async () => {
+    await open({ maya: [draft('d1')] });
+    await main.reads(`${current} .text`, 'Text of d1');
+    await main.page.evaluate(() => {
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'ק', code: 'KeyE', bubbles: true }));
+    });
+    await main.page.waitForSelector('#draft-text');
+  });
+
+  test('a screen reader finds a way to the buttons of every draft', async () => {
+    await open({ maya: [draft('d1'), draft('d2'), draft('d3')] });
+    await main.reads(`${current} .text`, 'Text of d1');
+    await main.click('::-p-aria([name="Open this draft"]):last-of-type');
+    await main.reads(`${current}:focus .text`, 'Text of d2');
+    await main.reads(`${current} .primary`, /^Reply now/);
+  });
+
   test('no draft is sent before the user had time to read it', async () => {
     const { told, remove } = await open({ maya: [draft('d1'), draft('d2'), draft('d3')] });
     await main.reads(`${current} .text`, 'Text of d1');

@@ -19,10 +19,10 @@ test('a text is counted like on its site, and rewritten only once at a time', as
   await page.focus('#text');
   await page.keyboard.press('End');
   await page.keyboard.type('!');
-  await sample.reads('.char-counter', '280 / 280');
+  await sample.reads('.char-counter[aria-live=off]', '280 / 280');
   expect(await canSave()).toBe(true);
   await page.keyboard.type(' b');
-  await sample.reads('.char-counter.over', '282 / 280');
+  await sample.reads('.char-counter.over[aria-live=polite]', '282 / 280');
   expect(await canSave()).toBe(false);
   await sample.click('#switch');
   await sample.reads('.char-counter', /^3\d\d \/ 3000$/);

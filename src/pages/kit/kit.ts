@@ -64,6 +64,7 @@ import type { Tarvo } from '../../shared/shared.ts';
 import { startPresence } from './presence.ts';
 import { startSecondClicks } from './second-click.ts';
 import { startTips } from './tip.ts';
+import { startToasts } from './toast.ts';
 import { startWarnings } from './warnings.ts';
 
 export { browserBounds } from './browser-bounds.ts';
@@ -138,6 +139,7 @@ declare global {
 
 /** Draws the page into the element `page` of its HTML file, below important warnings. */
 export function startPage(content: unknown): void {
+  startToasts();
   render(content, document.getElementById('page') as HTMLElement);
   startTips();
   startWarnings();

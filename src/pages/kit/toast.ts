@@ -2,23 +2,26 @@
 
 import { html, nothing, render } from 'lit-html';
 
-let stack: HTMLElement | undefined;
+let stack: HTMLElement;
 
 /**
- * The container for one kind of notice. It is always in the page, so that screen readers announce new text in
- * it.
+ * Call this once for each page, before the first notice: screen readers only announce new text in an element that
+ * they know.
  */
+export function startToasts(): void {
+  stack = document.createElement('div');
+  stack.className = 'toasts';
+  stack.role = 'status';
+  stack.ariaAtomic = 'false'; // otherwise older notices would be read again with each new one
+  stack.popover = 'manual';
+  document.body.append(stack);
+  stack.showPopover();
+}
+
+/** The container for one kind of notice. */
 export function toastPlace(look = ''): HTMLElement {
-  if (!stack) {
-    stack = document.createElement('div');
-    stack.className = 'toasts';
-    stack.popover = 'manual';
-    document.body.append(stack);
-    stack.showPopover();
-  }
   const place = document.createElement('div');
   place.className = look;
-  place.role = 'status';
   stack.append(place);
   return place;
 }

@@ -78,9 +78,10 @@ export function createTextEditor({ text, agent, draw, changed, improved, failed 
   return editor;
 }
 
-/** Without a limit, shows only the length. */
+/** Without a limit, shows only the length. Screen readers say it while the text is too long, not after each letter. */
 export function charCounter(length: number, limit: number | undefined) {
-  return html`<output class="char-counter ${limit !== undefined && length > limit ? 'over' : ''}">${
+  const isOver = limit !== undefined && length > limit;
+  return html`<output class="char-counter ${isOver ? 'over' : ''}" aria-live=${isOver ? 'polite' : 'off'}>${
     limit === undefined ? `${length} chars` : `${length} / ${limit}`
   }</output>`;
 }

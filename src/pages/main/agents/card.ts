@@ -23,19 +23,19 @@ function fullCard(agent: LiveAgent) {
   const { id, platform } = agent;
   const marks = `${runningIds().has(id) ? 'is-running' : ''} ${view.highlighted === id ? 'agent-card-highlight' : ''}`;
   const about = [platformLabel(platform), accountText(agent)].filter(Boolean).join(' · ');
-  return html`<article id="agent-card-${id}" class="card agent-card ${marks}" data-agent-id=${id} aria-labelledby="agent-name-${id}" tabindex="-1">
+  return html`<section role="group" id="agent-card-${id}" class="card agent-card ${marks}" data-agent-id=${id} aria-labelledby="agent-name-${id}" tabindex="-1">
       <header>${tile(agent, statusDot(agent))}<span class="actions">${buttons(agent)}${menu(agent)}</span></header>
       ${name(agent, badges(agent))}
       <p class="meta"><span class="cut" data-tip=${about}>${about}</span><span> · ${agentModeText(agent)}</span></p>
       ${today(agent)}
       ${automationRow(agent)}
-    </article>
+    </section>
     <div class="banners">${banners(agent)}</div>`;
 }
 
 function draftCard(agent: LiveAgent) {
   const { id, platform } = agent;
-  return html`<article id="agent-card-${id}" class="card agent-card draft" data-agent-id=${id} aria-labelledby="agent-name-${id}" tabindex="-1">
+  return html`<section role="group" id="agent-card-${id}" class="card agent-card draft" data-agent-id=${id} aria-labelledby="agent-name-${id}" tabindex="-1">
     <header>${tile(agent)}</header>
     ${name(agent, html`<span class="badge" data-tip="Setup not finished">Draft</span>`)}
     <p class="meta">${platformLabel(platform)} · setup incomplete</p>
@@ -44,7 +44,7 @@ function draftCard(agent: LiveAgent) {
       <button class="button" @click=${() => deleteAgent(agent)}>Delete</button>
       <button class="button" @click=${() => tarvo.openOnboarding(id)}>Finish setup</button>
     </footer>
-  </article>`;
+  </section>`;
 }
 
 function menu(agent: LiveAgent) {
@@ -68,7 +68,7 @@ function tile({ platform }: LiveAgent, dot: unknown = nothing) {
 
 function name({ id, personaName }: LiveAgent, badge: unknown) {
   const text = agentName({ personaName });
-  return html`<h3 id="agent-name-${id}"><span data-tip=${text}>${text}</span>${badge}</h3>`;
+  return html`<h3 id="agent-name-${id}"><bdi data-tip=${text}>${text}</bdi>${badge}</h3>`;
 }
 
 function statusDot(agent: LiveAgent) {

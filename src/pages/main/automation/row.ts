@@ -4,6 +4,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
 import { appLogo, icon, type MenuItem, menuButton, workButton } from '../../kit/kit.ts';
+import { agentName } from '../agent-name.ts';
 import { CONDITIONS, condition, isOneTimeOnly, keepsSchedule, recurringRule } from '../agent-state.ts';
 import { setRun, state } from '../state.ts';
 import { openEditor } from './editor.ts';
@@ -24,7 +25,7 @@ export function automationRow(agent: LiveAgent): TemplateResult {
   const edit = () => openEditor(agent);
   return html`<div class="well automation">
     <button class="edit" data-auto-manage=${id} aria-label="Schedule automation of ${personaName || 'this agent'}" data-tip="Schedule automation" @click=${edit}></button>
-    <p class="state ${look}" role="status">${now === 'working' ? appLogo(14) : nothing}<span id="auto-state-${id}">${word}</span></p>
+    <p class="state ${look}" role="status">${now === 'working' ? appLogo(14) : nothing}<span id="auto-state-${id}">${word}</span><span class="unseen"> ${agentName(agent)}</span></p>
     <p class="outlook">${outlook(id)}</p>
     <span class="joined">
       ${workButton({

@@ -39,6 +39,7 @@ const mailRow = region((id: string) => {
   >
     ${person(email, isCurrent, mayEdit)}
     ${isCurrent ? (mayEdit ? editableText(email) : finishedText(email)) : textInShort(email, mayEdit)}
+    ${isCurrent ? nothing : html`<button class="unseen" tabindex="-1" @click=${() => moveTo(id)}>Open this email</button>`}
     ${isCurrent || !mayEdit ? nothing : quickButtons(email)}
   </article>`;
 });

@@ -47,6 +47,7 @@ export const queueRow = region((key: string) => {
       <p class="text">${row.text}</p>
       ${row.notes?.map(({ text, tone = '', action }) => html`<p class="note ${tone}">${text} ${action ?? nothing}</p>`)}
     </div>
+    ${isCurrent ? nothing : html`<button class="unseen" tabindex="-1" @click=${() => moveTo(key)}>Open this draft</button>`}
     ${row.panel ?? (isCurrent || view.pointed === key || row.buttons.some(({ busy }) => busy) ? buttons(key, row, isCurrent) : nothing)}
   </article>`;
 });
