@@ -82,6 +82,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     { runImmediately = false, clearHealth = true, anew = false, runLate = false }: StartOptions = {},
   ): () => void {
     const now = Date.now();
+    lookedAt = Math.max(lookedAt, now);
     const wanted = new Set(agentIds);
     const runsOf = readRuns(store);
     const unsupported: Agent[] = [];

@@ -278,12 +278,15 @@ test('a daily agent runs once a day even if the application is never open at its
   }
 });
 
-test('a clock that was ahead does not block agents until that day', async () => {
+test.each([
+  ['minutes', '2040-01-08T10:01'],
+  ['seconds', undefined],
+])('a clock that was ahead for %s does not block agents until that day', async (_, look) => {
   const { scheduler, create, tick, store, stored, enqueueAgentRun } = automations('2040-01-08T10:00', [
     hourly(),
   ]);
   scheduler.start('a');
-  await tick('2040-01-08T10:01');
+  if (look) await tick(look);
   await tick('2027-01-08T10:00');
   await tick('2027-01-08T11:00');
   expect(enqueueAgentRun).toHaveBeenCalledOnce();
