@@ -3,6 +3,7 @@
 
 import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
 import { readFileSync } from 'node:fs';
+import { hasExpired } from '../shared/shared.ts';
 import { writeWhole } from '../store/store.ts';
 import type { Records } from './records.ts';
 import type { Person } from './sign-in.ts';
@@ -39,7 +40,7 @@ export function createTokens(keyFile: string, records: Pick<Records, 'endSession
     const given = Buffer.from(signature, 'base64url');
     if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null;
     const claims: Claims = JSON.parse(Buffer.from(body, 'base64url').toString());
-    return claims.exp * 1000 > Date.now() && !records.isEnded(claims.jti) ? claims : null;
+    return hasExpired(claims.exp) || records.isEnded(claims.jti) ? null : claims;
   };
 
   return {

@@ -14,12 +14,12 @@ import {
   userDataFolder,
   watchSleep,
 } from '../platform/platform.ts';
-import { messageOf } from '../shared/shared.ts';
+import { isClockPossible, messageOf } from '../shared/shared.ts';
 import { PROTECTION_LOST, UNREADABLE_FILE } from '../store/store.ts';
 import type { Application } from './compose.ts';
 import { createRegistry } from './registry.ts';
 import { afterSleep } from './sleep.ts';
-import { startTimedJobs } from './timed-jobs.ts';
+import { clockIsSet, startTimedJobs } from './timed-jobs.ts';
 import { followTheUser } from './travel.ts';
 import { openAppWindow } from './window.ts';
 
@@ -169,13 +169,24 @@ function nextProcess(): Promise<void> {
 
 /** Opens the dashboard and starts the agents. The session must be valid. */
 async function openDashboard({ host, warn, browser, engine, pages }: Application): Promise<void> {
-  // The schedulers start before the page reads the agents. Otherwise it would show them as paused until their
-  // browser has started. A full disk must not end the application.
-  let runLate = () => {};
-  try {
-    runLate = engine.startSchedulersAfterInit();
-  } catch (error) {
-    warn(messageOf(error));
+  const startSchedulers = () => {
+    try {
+      return engine.startSchedulersAfterInit();
+    } catch (error) {
+      // A full disk must not end the application.
+      warn(messageOf(error));
+      return () => {};
+    }
+  };
+  let runLate: (() => void) | undefined;
+  if (isClockPossible()) {
+    // The schedulers start before the page reads the agents. Otherwise it would show them as paused until their
+    // browser has started.
+    runLate = startSchedulers();
+  } else {
+    const day = new Date().toLocaleDateString([], { dateStyle: 'long' });
+    const msg = `This computer's clock shows ${day}. Agents go on by themselves once it is right.`;
+    host.sendLog({ level: 'warn', msg });
   }
   await pages.openDashboard();
   try {
@@ -185,5 +196,6 @@ async function openDashboard({ host, warn, browser, engine, pages }: Application
   } catch (error) {
     host.sendLog({ level: 'error', msg: messageOf(error) });
   }
-  runLate();
+  if (runLate) runLate();
+  else void clockIsSet().then(() => startSchedulers()());
 }

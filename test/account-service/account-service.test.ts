@@ -72,8 +72,11 @@ test('only complete, unexpired tokens of this computer open a session, also afte
   expect((await restarted.call('/llm/ping', other)).status).toBe(401);
   expect((await restarted.call('/llm/ping', token)).status).toBe(200);
 
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 91 * 24 * 3600_000);
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 91 * 24 * 3600_000);
   expect((await restarted.call('/llm/ping', token)).status).toBe(401);
+  // The battery of the computer's clock is empty.
+  clock.mockReturnValue(Date.UTC(2099));
+  expect((await restarted.call('/llm/ping', token)).status).toBe(200);
 
   if (process.platform === 'win32') return;
   const own = join(folder, 'account-service');

@@ -13,6 +13,7 @@ import {
 import { loadState as loadLinkedInComments } from '../../src/agents/linkedin-comment/state.ts';
 import { loadState as loadLinkedInPosts } from '../../src/agents/linkedin-post/state.ts';
 import { loadState as loadRedditMessages } from '../../src/agents/reddit-dm/state.ts';
+import { loadState as loadRedditPosts } from '../../src/agents/reddit-post/state.ts';
 import { loadState as loadThreadsState } from '../../src/agents/threads/state.ts';
 import { writeReply as writeOnThreads } from '../../src/agents/threads/writing-replies.ts';
 import { charLimit, countedLength, inCharacters } from '../../src/agents/x/post-length.ts';
@@ -77,6 +78,22 @@ test.each([
     expect(load(file)).toMatchObject({ ...kept, ...begun, date: todayKey() });
   },
 );
+
+test.each([
+  ['answered posts on X', loadState, { repliedPostIds: { a: ago(3) } }],
+  ['people on LinkedIn', loadLinkedInComments, { interactedProfiles: { ann: { at: ago(3) } } }],
+  [
+    'own posts on Reddit',
+    loadRedditPosts,
+    { publishedPosts: [{ url: 'a', publishedAt: Date.now() - 3 * DAY }] },
+  ],
+])('%s are not forgotten while the clock is decades ahead', (_, load, remembered) => {
+  const file = join(temporaryFolder(), 'state.json');
+  writeWhole(file, JSON.stringify({ ...remembered, date: todayKey() }));
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.UTC(2099) });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(load(file)).toMatchObject(remembered);
+});
 
 test('a clock that was set back does not make an agent wait', () => {
   expect(cooldown({ lastActionAt: ago(0) })).toMatch('Cooldown: ');

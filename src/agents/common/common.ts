@@ -60,7 +60,7 @@ export { followRun } from './run.ts';
 export { readScrollingList, type ScrollingList } from './scrolling-list.ts';
 export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';
-export { type StateFile, stateFile, youngerThan } from './state-file.ts';
+export { oldestKept, type StateFile, stateFile, youngerThan } from './state-file.ts';
 export {
   brokenRules,
   forbiddenParts,

@@ -4,7 +4,7 @@
 
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import type { AgentState, Iso, Ms } from '../../shared/shared.ts';
+import { type AgentState, type Iso, isClockPossible, type Ms } from '../../shared/shared.ts';
 import { leaveAlone, PARTLY_READABLE, readState, shortenLog, writeJson } from '../../store/store.ts';
 
 export interface StateFile<State extends AgentState> {
@@ -53,8 +53,11 @@ function isLike(value: unknown, usual: unknown): boolean {
   return Array.isArray(usual) ? Array.isArray(value) : typeof value === typeof usual;
 }
 
+/** What is older than `ms` began before this time. Nothing is while the clock is decades ahead. */
+export const oldestKept = (ms: Ms): Ms => (isClockPossible() ? Date.now() - ms : 0);
+
 /** Keeps the entries whose time is at most `ms` ago. */
 export function youngerThan(ms: Ms, times: Record<string, Iso> | null | undefined): Record<string, Iso> {
-  const oldest = Date.now() - ms;
+  const oldest = oldestKept(ms);
   return Object.fromEntries(Object.entries(times ?? {}).filter(([, at]) => Date.parse(at) >= oldest));
 }

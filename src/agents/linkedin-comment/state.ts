@@ -11,7 +11,7 @@ import {
   withoutEmpty,
 } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { stateFile, youngerThan } from '../common/common.ts';
+import { oldestKept, stateFile, youngerThan } from '../common/common.ts';
 
 const REPLIED_RETENTION_DAYS = 30;
 const ENGAGED_PROFILE_RETENTION_DAYS = 30;
@@ -24,7 +24,7 @@ function asOfToday(stored: Partial<State>): State {
   const date = todayKey();
   const today: Partial<State> = stored.date === date ? stored : {};
   const profiles = Object.entries(stored.interactedProfiles ?? {});
-  const oldest = Date.now() - ENGAGED_PROFILE_RETENTION_DAYS * DAY;
+  const oldest = oldestKept(ENGAGED_PROFILE_RETENTION_DAYS * DAY);
   return {
     ...today,
     date,

@@ -11,7 +11,7 @@ import {
   todayKey,
 } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { stateFile } from '../common/common.ts';
+import { oldestKept, stateFile } from '../common/common.ts';
 
 const POSTS_KEPT_MS = 30 * DAY;
 const FIRST_CHECK_MS = 2 * HOUR;
@@ -24,7 +24,7 @@ export const { loadState, saveState, changeState } = stateFile<State>(asOfToday)
 function asOfToday(stored: Partial<State>): State {
   const today = todayKey();
   const posts = Array.isArray(stored.publishedPosts) ? stored.publishedPosts : [];
-  const publishedPosts = posts.filter(({ publishedAt }) => publishedAt >= Date.now() - POSTS_KEPT_MS);
+  const publishedPosts = posts.filter(({ publishedAt }) => publishedAt >= oldestKept(POSTS_KEPT_MS));
   const isKept = (wanted: string) => publishedPosts.some(({ url }) => url === wanted);
   const waiting = Object.entries(stored.awaitingReply ?? {});
   const handOffs = Object.entries(stored.handOffs ?? {});

@@ -1,3 +1,4 @@
+import { hasExpired } from '../../shared/shared.ts';
 import type { AccountUser } from '../../store/store.ts';
 
 /**
@@ -9,7 +10,7 @@ export function userOf(token: string): AccountUser | null {
   if (parts.length !== 3) return null;
   try {
     const { exp, ...user } = JSON.parse(Buffer.from(parts[1], 'base64url').toString());
-    return exp * 1000 > Date.now() ? user : null;
+    return hasExpired(exp) ? null : user;
   } catch {
     return null;
   }

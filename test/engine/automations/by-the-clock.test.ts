@@ -63,6 +63,21 @@ test('agents run on schedule, and the state of each run is reported', async () =
   expect(findAgent(host.store, 'b')?.idleReason).toContain('without a result');
 });
 
+test('while the clock is decades ahead, what is planned for later keeps its time', async () => {
+  const { pass, triggers, engine: service } = running([agent('a')]);
+  await service.handlers['schedule-agent-run']?.(
+    { agentId: 'a', runAt: at('2027-01-08T10:30') },
+    { via: 'app' },
+  );
+  vi.setSystemTime(at('2099-01-01T00:00:10'));
+  await pass(2 * MINUTE);
+  vi.setSystemTime(at('2027-01-08T10:03'));
+  await pass(26 * MINUTE);
+  expect(triggers()).toEqual([]);
+  await pass(2 * MINUTE);
+  expect(triggers()).toEqual(['a calendar_schedule']);
+});
+
 test('after a night of sleep each agent runs at most once, and not at all when the clock is set back', async () => {
   const {
     pass,
