@@ -163,7 +163,8 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
             note(item);
           },
         });
-        if (answer.ok) leave();
+        // If the disk is full, the text stays in its list, and leaves it with the next attempt.
+        if (answer.ok) tryOrLog('a published text', leave);
         return answer;
       } finally {
         if (trip.stage === 'posting') trip.stage = 'done';

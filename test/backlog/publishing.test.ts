@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -46,6 +46,24 @@ test('an approved draft is published once, recorded, and removed from the queue'
   expect(backlog.persistDraft('a', reply('2'))).toBe(true);
   await ask('execute-backlog-item', { agentId: 'a', item: reply('2') });
   expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
+});
+
+test('a text that is published while nothing can be stored counts as published, and leaves its list later', async () => {
+  const { backlog, store, site, ask, tick, sent } = backlogOf();
+  const lists = ['pending', 'scheduled'].map((name) => join(store.dataDir, `${name}-backlog.json`));
+  const inTheWay = [store.getStateFile('a', 'reddit-reply'), ...lists].map((file) => `${file}.tarvo-new`);
+  const mend = () => inTheWay.forEach((file) => void rmdirSync(file));
+  site.afterSending = () => inTheWay.forEach((file) => void mkdirSync(file));
+  backlog.persistDraft('a', reply('1'));
+  expect(await ask('execute-backlog-item', { agentId: 'a', item: reply('1') })).toEqual({ ok: true });
+  mend();
+  store.saveScheduledBacklog({ a: [planned('2')] });
+  await tick();
+  mend();
+  await tick();
+  expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
+  expect(store.loadScheduledBacklog()).toEqual({ a: [] });
+  expect(sent('scheduled-item-failed')).toEqual([]);
 });
 
 test('the browser is shown only for texts that the user sends, and interrupts nobody for a program', async () => {

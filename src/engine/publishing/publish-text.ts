@@ -17,6 +17,7 @@ import {
   messageOf,
   type StateLogEntry,
   siteAddress,
+  tryOrLog,
 } from '../../shared/shared.ts';
 import {
   assertLanguage,
@@ -374,8 +375,9 @@ function booksOf<Config, Own extends AgentState>(
       return id;
     },
 
+    /** The text is published, even if the disk is full now. So nothing here fails. */
     confirm(id: number, sent: PublishItem, published: Published): void {
-      book.settle(id, 'confirmed', { url: published.postUrl });
+      tryOrLog('a published text', () => book.settle(id, 'confirmed', { url: published.postUrl }));
       const entry = {
         ...publisher.entry(sent, published),
         at: new Date().toISOString(),
@@ -384,10 +386,12 @@ function booksOf<Config, Own extends AgentState>(
           : sent.model && { model: sent.model }),
         ...(gate.trigger === 'trial' && { isTrial: true as const }),
       } as StateLogEntry;
-      change((state) => {
-        publisher.recordConfirmed?.(state, sent, published, work);
-        state.log.push(entry);
-      });
+      tryOrLog('a published text', () =>
+        change((state) => {
+          publisher.recordConfirmed?.(state, sent, published, work);
+          state.log.push(entry);
+        }),
+      );
       if (gate.trigger !== 'trial') work.emit('action', { ...entry, type: sent.type });
     },
 
