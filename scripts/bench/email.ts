@@ -50,7 +50,10 @@ function byTheClock(store: EmailStore, mailbox: string) {
   let page = 0;
   return {
     'looking for what is due to be sent': () => store.dueScheduled(new Date().toISOString()),
+    'looking for what is planned': () => store.plannedEmails(),
     'looking for follow-ups': () => store.dueFollowUps(AGENT),
+    'looking for the next one of each campaign': () =>
+      store.listCampaigns(AGENT).map(({ id }) => store.nextFollowUp(AGENT, id)),
     'acting on 50 answers': () => {
       page++;
       const answers = Array.from({ length: 50 }, (_, i) => ({

@@ -151,15 +151,16 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
 
   return {
     'email-list-accounts': orRefusal(
-      () => ({
-        ok: true,
-        accounts: db.listAccounts().map((account) => ({
+      () => {
+        const unplannedToday = sending.unplannedToday();
+        const accounts = db.listAccounts().map((account) => ({
           ...account,
           remainingToday: sending.remainingToday(account),
-          unplannedToday: Math.max(0, sending.unplannedToday(account)),
+          unplannedToday: Math.max(0, unplannedToday(account)),
           effectiveCap: effectiveCap(account),
-        })),
-      }),
+        }));
+        return { ok: true, accounts };
+      },
       { accounts: [] },
     ),
     'email-save-account': ({ account, password }) => answerTo(save(account ?? {}, password)),

@@ -23,13 +23,12 @@ export function createDailyRoom(
    * The number of planned e-mails for each mailbox and day. Overdue ones count for today, unless they are
    * held back.
    */
-  function planned(except?: ReadonlySet<string>): Map<string, number> {
+  function planned(): Map<string, number> {
     const now = Date.now();
     const reasonOf = reasonsToWait();
     const mailboxOf = new Map<string, string | undefined>();
     const counts = new Map<string, number>();
     for (const email of db.plannedEmails()) {
-      if (except?.has(email.id)) continue;
       const key = `${email.account_id} ${email.campaign_id} ${email.agent_id}`;
       if (!mailboxOf.has(key)) mailboxOf.set(key, mailboxes.resolveSendingAccount(email)?.id);
       const time = Math.max(now, Date.parse(email.scheduled_at));
@@ -43,9 +42,11 @@ export function createDailyRoom(
   return {
     remainingToday,
 
-    /** How many e-mails without a planned time can still be sent today. */
-    unplannedToday: (account: Mailbox): number =>
-      remainingToday(account) - (planned().get(placeOf(account.id, Date.now())) ?? 0),
+    /** Returns a function that tells how many e-mails without a planned time a mailbox can still send today. */
+    unplannedToday(): (account: Mailbox) => number {
+      const counts = planned();
+      return (account) => remainingToday(account) - (counts.get(placeOf(account.id, Date.now())) ?? 0);
+    },
   };
 }
 

@@ -57,7 +57,7 @@ export function createSender(services: SenderServices) {
       if (room.remainingToday(account) === 0) {
         return { ...refused(capReached(account)), capReached: true };
       }
-      if (!isAsked && !message.scheduled_at && room.unplannedToday(account) <= 0) {
+      if (!isAsked && !message.scheduled_at && room.unplannedToday()(account) <= 0) {
         const error = `What ${limitOf(account)} may still send today is kept for emails that are planned for today`;
         return { ...refused(error), isKeptForPlanned: true };
       }

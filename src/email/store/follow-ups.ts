@@ -108,8 +108,11 @@ interface Waiting {
   due_at: string;
 }
 
-/** Uses only indexes, since it has to pass over the many people who have completed their sequence. */
-const STILL_TO_COME = `
+/**
+ * Uses only indexes, since it has to pass over the many people who have completed their sequence. `which` is a
+ * condition on their e-mails.
+ */
+const stillToCome = (which = '') => `
   SELECT m.rowid AS message, next.id AS step, strftime('%Y-%m-%dT%H:%M:%fZ', m.sent_at, CASE person.furthest
     WHEN person.reached THEN next.wait_days
     ELSE (SELECT sum(s.wait_days) FROM sequence_steps s
@@ -120,7 +123,7 @@ const STILL_TO_COME = `
     SELECT campaign_id, prospect_id, max(sequence_step) AS furthest,
       max(sequence_step) FILTER (WHERE status <> 'skipped') AS reached
     FROM messages
-    WHERE agent_id = :agentId AND deleted_at IS NULL AND (:campaignId IS NULL OR campaign_id = :campaignId)
+    WHERE agent_id = :agentId AND deleted_at IS NULL ${which}
     GROUP BY campaign_id, prospect_id) person
   CROSS JOIN sequence_steps next ON next.campaign_id = person.campaign_id
     AND next.step_index = person.furthest + 1 AND next.enabled = 1 AND next.deleted_at IS NULL
@@ -129,9 +132,9 @@ const STILL_TO_COME = `
     AND m.prospect_id = person.prospect_id AND m.sequence_step = person.reached AND m.deleted_at IS NULL
     AND m.status = 'sent'`;
 
-const LONGEST_WAITING = `${STILL_TO_COME}
+const LONGEST_WAITING = `${stillToCome()}
   ORDER BY EXISTS (SELECT 1 FROM follow_up_trouble WHERE message_id = m.id), m.sent_at`;
-const NEXT_DUE = `${STILL_TO_COME} ORDER BY due_at`;
+const NEXT_DUE = `${stillToCome('AND campaign_id = :campaignId')} ORDER BY due_at`;
 
 const SAID = `SELECT count(*) FROM messages said WHERE said.prospect_id = m.prospect_id
   AND said.campaign_id = m.campaign_id AND said.step_hint = next.prompt_hint AND said.status = 'sent'`;
@@ -154,7 +157,7 @@ const SOME_DAY = `
 const NOW = `${SOME_DAY} AND (trouble.until_at IS NULL OR trouble.until_at <= :now)`;
 
 const WAITING = `
-  SELECT waiting.* FROM (${STILL_TO_COME}) waiting
+  SELECT waiting.* FROM (${stillToCome('AND (:campaignId IS NULL OR campaign_id = :campaignId)')}) waiting
   JOIN messages m ON m.rowid = waiting.message
   JOIN prospects p ON p.id = m.prospect_id JOIN sequence_steps next ON next.id = waiting.step
   WHERE waiting.due_at >= :oldest AND ${MAY_GET_IT} ORDER BY waiting.due_at`;

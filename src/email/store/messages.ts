@@ -399,12 +399,13 @@ const MISSED = `
   SELECT id FROM messages
   WHERE agent_id = :agentId AND campaign_id = :campaignId AND ${IS_MISSED} ORDER BY missed_at, created_at`;
 
+// The plus makes SQLite use the index of planned e-mails. For the order alone, it would read all that were ever sent.
 const PLANNED = `
   SELECT m.id, m.agent_id, m.campaign_id, m.account_id, m.sequence_step, m.stopped_at, m.scheduled_at, m.given_at,
     m.created_at, p.location
   FROM messages m JOIN prospects p ON p.id = m.prospect_id
   WHERE m.scheduled_at IS NOT NULL AND m.status = 'approved' AND m.archived_at IS NULL AND m.deleted_at IS NULL
-  ORDER BY m.created_at, m.rowid`;
+  ORDER BY +m.created_at, m.rowid`;
 
 const SCHEDULED = `
   SELECT m.id, m.agent_id, m.campaign_id, m.parent_message_id, m.subject, m.body_text, m.error, m.stopped_at, m.scheduled_at,
