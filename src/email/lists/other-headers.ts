@@ -16,21 +16,27 @@ export type Field = Exclude<
 /** Written without accents, since headers are compared without them. */
 const WORDS: Partial<Record<Field | 'signals', string>> = {
   website: `webseite|internet|internetseite|sito|sito web|sitio web|pagina web|
-    hemsida|hjemmeside|nettside|verkkosivu|honlap|сайт|ιστοσελιδα|ホームページ|网站|網站|홈페이지`,
+    hemsida|hjemmeside|nettside|verkkosivu|honlap|сайт|ιστοσελιδα|ホームページ|网站|網站|홈페이지|
+    الموقع الإلكتروني|אתר|אתר אינטרנט`,
   firstName: `given name|vorname|prenom|primeiro nome|voornaam|imie|
-    fornamn|fornavn|etunimi|jmeno|keresztnev|prenume|ad|имя|ім'я|ονομα|名`,
+    fornamn|fornavn|etunimi|jmeno|keresztnev|prenume|ad|имя|ім'я|ονομα|名|الاسم الأول|שם פרטי`,
   lastName: `family name|nachname|familienname|nom de famille|apellido|apellidos|cognome|sobrenome|apelido|achternaam|nazwisko|
-    efternamn|efternavn|etternavn|sukunimi|prijmeni|vezeteknev|nume|soyad|фамилия|прізвище|επωνυμο|姓`,
+    efternamn|efternavn|etternavn|sukunimi|prijmeni|vezeteknev|nume|soyad|фамилия|прізвище|επωνυμο|姓|
+    اسم العائلة|שם משפחה`,
   title: `funktion|beruf|stelle|fonction|poste|cargo|puesto|ruolo|functie|stanowisko|
-    befattning|stilling|titteli|pozice|beosztas|functie|unvan|должность|посада|θεση|役職|职位|職位|직책`,
+    befattning|stilling|titteli|pozice|beosztas|functie|unvan|должность|посада|θεση|役職|职位|職位|직책|
+    الوظيفة|المسمى الوظيفي|المنصب|תפקיד`,
   location: `ort|stadt|land|standort|ville|pays|ciudad|pais|citta|paese|cidade|plaats|miasto|kraj|
-    by|sted|kaupunki|mesto|varos|oras|sehir|город|місто|πολη|所在地|城市|도시`,
+    by|sted|kaupunki|mesto|varos|oras|sehir|город|місто|πολη|所在地|城市|도시|
+    المدينة|البلد|الدولة|עיר|מדינה`,
   contactName: `ansprechpartner|kontakt|nom|nom complet|nombre|nombre completo|nome|nome completo|naam|
-    namn|navn|nimi|kapcsolattarto|ad soyad|фио|контакт|ονοματεπωνυμο|氏名|お名前|担当者|姓名|이름`,
+    namn|navn|nimi|kapcsolattarto|ad soyad|фио|контакт|ονοματεπωνυμο|氏名|お名前|担当者|姓名|이름|
+    الاسم|الاسم الكامل|שם|שם מלא|איש קשר`,
   company: `unternehmen|betrieb|entreprise|societe|empresa|azienda|societa|bedrijf|spolka|
-    foretag|firma|yritys|ceg|companie|sirket|компания|компанія|εταιρεια|会社|会社名|公司|회사`,
+    foretag|firma|yritys|ceg|companie|sirket|компания|компанія|εταιρεια|会社|会社名|公司|회사|
+    الشركة|اسم الشركة|חברה|שם החברה|שם חברה`,
   signals:
-    'industries|notiz|notizen|bemerkung|kommentar|branche|remarque|secteur|notas|sector|settore|setor|opmerking',
+    'industries|notiz|notizen|bemerkung|kommentar|branche|remarque|secteur|notas|sector|settore|setor|opmerking|ملاحظات|הערות',
 };
 
 const plain = (header: string) =>

@@ -103,6 +103,8 @@ test.each([
   ['Nome;Azienda;Città', 'Ada Neri;Forno;Roma', [null, null, 0, 1, 2], []],
   ['Förnamn;Efternamn;Företag;Ort', 'Åsa;Öberg;Salong;Umeå', [0, 1, null, 2, 3], []],
   ['会社名;氏名;所在地', '川村整体院;川村 健一;京都市', [null, null, 1, 0, 2], []],
+  ['الاسم;الشركة;المدينة;ملاحظات', 'أحمد علي;مكتب النور;القاهرة;x', [null, null, 0, 1, 2], [3]],
+  ['שם פרטי;שם משפחה;חברה;עיר;הערות', 'דנה;כהן;סטודיו;חיפה;x', [0, 1, null, 2, 3], [4]],
   ['First Name;Name', 'Mila;Mila Roth', [0, null, 1, null, null], []],
 ])('columns in other languages are recognised: %s', (header, row, columns, signals) => {
   const mapping = suggestMapping(header.split(';'), [row.split(';')]);
