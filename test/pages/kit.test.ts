@@ -198,6 +198,8 @@ test('a question waits for its answer, and Escape means no', async () => {
     await inPage(`document.title = ''`);
     await sample.click('#open-confirm');
     expect(await sample.page.title()).toBe('');
+    const text = await sample.page.$eval('.question p', (question) => question.textContent);
+    await sample.page.waitForSelector(`::-p-aria([name="${text}"][role="alertdialog"])`);
     if (answer) await sample.click(`.question ${answer}`);
     else await sample.page.keyboard.press('Escape');
     await sample.page.waitForFunction((wanted) => document.title === wanted, {}, title);

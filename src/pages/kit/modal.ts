@@ -144,7 +144,7 @@ function ask<Value>(
       closeBy: { escape: true },
       onClose: () => resolve(answered),
       template:
-        () => html`<section class="modal narrow question" role="alertdialog" aria-modal="true" aria-describedby="${id}-text" tabindex="-1">
+        () => html`<section class="modal narrow question" role="alertdialog" aria-modal="true" aria-labelledby="${id}-text" tabindex="-1">
         <p class="modal-body" id="${id}-text">${text}</p>
         <footer>${buttons(answer)}</footer>
       </section>`,
