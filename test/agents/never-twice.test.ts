@@ -66,7 +66,9 @@ test.each(SITES)(
     await later(DAY);
     answerElsewhere('A later word');
     const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
-    expect(await answerer().publish(item, 'run')).toMatchObject({ reason: 'already-answered' });
+    for (const trigger of ['run', 'planned'] as const) {
+      expect(await answerer().publish(item, trigger)).toMatchObject({ reason: 'already-answered' });
+    }
     expect(answers()).toHaveLength(301);
   },
 );

@@ -11,7 +11,8 @@ import { mentionsProduct } from './writing.ts';
 export const replying: Pick<Publisher<object, AgentState>, 'site' | 'send' | 'find'> = {
   site: 'reddit',
   async send({ page, gate }, { context }, outgoing, own) {
-    const mustBeSure = gate.trigger === 'run';
+    // When a planned time comes, nobody looks whether somebody has answered by hand meanwhile.
+    const mustBeSure = gate.trigger === 'run' || gate.trigger === 'planned';
     await reddit.executeReply(page, context.postUrl ?? '', targetOf(context), outgoing, { own, mustBeSure });
     return {};
   },
