@@ -67,7 +67,13 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
   /** The agents whose schedules are watched by this process. */
   const jobs = new Map<string, Job>();
   const busy: string[] = [];
+  /** The latest time from which next runs were calculated. If it is ahead of the clock, the clock was set back. */
   let lookedAt = 0;
+  const timeOfPlan = (): Ms => {
+    const now = Date.now();
+    lookedAt = Math.max(lookedAt, now);
+    return now;
+  };
 
   function start(agentId: string, options?: StartOptions): IpcResult<{ nextRunAt: Ms | null }> {
     startAll([agentId], options)();
@@ -81,8 +87,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
     agentIds: string[],
     { runImmediately = false, clearHealth = true, anew = false, runLate = false }: StartOptions = {},
   ): () => void {
-    const now = Date.now();
-    lookedAt = Math.max(lookedAt, now);
+    const now = timeOfPlan();
     const wanted = new Set(agentIds);
     const runsOf = readRuns(store);
     const unsupported: Agent[] = [];
@@ -175,7 +180,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
   }
 
   function missedBySleep(agentIds: string[]): void {
-    const now = Date.now();
+    const now = timeOfPlan();
     const runsOf = readRuns(store);
     const late = moveNext((agent) =>
       agentIds.includes(agent.id) && !rests(agent, now) ? nextRunOf(agent, now, runsOf(agent.id)) : undefined,

@@ -296,6 +296,16 @@ test.each([
   expect(stored().nextRunAt).toBeLessThanOrEqual(at('2027-01-08T12:00'));
 });
 
+test('a clock that jumps ahead for seconds, as if the computer had slept, does not block agents', async () => {
+  const { scheduler, tick, enqueueAgentRun } = automations('2027-01-08T10:00', [hourly()]);
+  scheduler.start('a');
+  vi.setSystemTime(at('2040-01-08T10:00'));
+  scheduler.missedBySleep(['a']);
+  await tick('2027-01-08T10:01');
+  await tick('2027-01-08T11:01');
+  expect(enqueueAgentRun).toHaveBeenCalledOnce();
+});
+
 test('while an agent is being edited no run starts, but current work and planned texts continue', async () => {
   const { scheduler, tick, stored, stopRun, withdraw, enqueueAgentRun } = automations('2027-01-08T10:30', [
     hourly(),
