@@ -2,13 +2,14 @@
 
 import type { Ms } from '../../shared/shared.ts';
 import type { InboxSyncContext } from '../inbox/reader.ts';
+import type { SentIndex } from '../inbox/sent-messages.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { configuration, UNAVAILABLE } from './configuration.ts';
 import { askForConsent, type Question } from './consent.ts';
+import { listReceivedFrom, listSentTo } from './correspondence.ts';
 import { mayHaveArrived, request } from './http.ts';
 import { type GmailMessage, normalize } from './message.ts';
-import { listSentTo } from './sent.ts';
 import { type Get, type GmailState, syncMailbox } from './sync.ts';
 import { createTokens, expiryOf, type GmailTokenSet } from './tokens.ts';
 
@@ -121,6 +122,8 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
       syncMailbox(reading(account), context),
 
     sentTo: (account: Account, address: string, since: Ms) => listSentTo(reading(account), address, since),
+    receivedFrom: (account: Account, address: string, since: Ms, ours: SentIndex) =>
+      listReceivedFrom(reading(account), address, since, ours),
 
     /**
      * The Message-ID to which answers to a sent e-mail will refer. Google may have replaced ours by its own.

@@ -80,10 +80,10 @@ async function readAll(get: Get, context: InboxSyncContext<GmailState>): Promise
 }
 
 /** Of most mails, only the headers are read. */
-async function receive(
+export async function receive(
   get: Get,
   messageIds: Set<string>,
-  { check, sent }: InboxSyncContext<GmailState>,
+  { check, sent }: Pick<InboxSyncContext<GmailState>, 'check' | 'sent'>,
 ): Promise<InboundMessage[]> {
   const received: InboundMessage[] = [];
   for (const id of messageIds) {

@@ -9,8 +9,10 @@ import { RECONNECT } from '../gmail/http.ts';
 import { createRefusedLogins } from '../refused-logins.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { type CheckedEmail, checkSend, MAX_SYNC_AGE_MS, type SendCheck } from './eligibility.ts';
+import type { InboundMessage } from './message.ts';
 import type { InboxSyncContext } from './reader.ts';
 import { checkSentElsewhere, type SentMail } from './sent-elsewhere.ts';
+import type { SentIndex } from './sent-messages.ts';
 
 export type SyncAnswer = { ok: true } | { ok: false; error: string };
 
@@ -19,6 +21,13 @@ export interface InboxReader {
   sync(account: StoredEmailAccount, context: InboxSyncContext<any>): Promise<void>;
   /** The latest mails from this mailbox to an address; none if no folder keeps them. */
   sentTo(account: StoredEmailAccount, address: string, since: Ms): Promise<SentMail[]>;
+  /** The latest mails from an address to this mailbox, as far as they can answer one of `ours`. */
+  receivedFrom(
+    account: StoredEmailAccount,
+    address: string,
+    since: Ms,
+    ours: SentIndex,
+  ): Promise<InboundMessage[]>;
 }
 
 export interface MonitorServices {
@@ -199,7 +208,7 @@ export function createMonitor({ store, readers, hasNetwork }: MonitorServices) {
     checkSend: (message: CheckedEmail, accountId: string) => checkSend(store, message, accountId),
 
     /**
-     * Reads the inbox before an e-mail is sent, if there is one, and then the mails sent to the same person. A slow inbox only delays the e-mails of its
+     * Reads the inbox before an e-mail is sent, if there is one, and then all mails with the same person. A slow inbox only delays the e-mails of its
      * own mailbox.
      */
     async beforeSend(message: AddressedEmail, { id }: StoredEmailAccount): Promise<SendCheck> {

@@ -1,13 +1,16 @@
-// Looks in the folder with sent mail, right before an e-mail leaves, whether its reader has got another one that
-// this application does not know of: the user has written by hand, or a second computer uses the same mailbox.
+// Looks in the mailbox, right before an e-mail leaves, for what only others know of its reader: the user has written
+// by hand, or a second computer uses the same mailbox and has sent an e-mail, or was asked to send no more.
 
 import addressParser from 'nodemailer/lib/addressparser';
 import { DAY, HOUR, type Ms, messageOf } from '../../shared/shared.ts';
 import { mayWriteAgain } from '../campaigns/recontact.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
+import { classify } from './classify.ts';
 import type { SendCheck } from './eligibility.ts';
 import { norm } from './message.ts';
+import type { InboxReader } from './monitor.ts';
 import { AUTOMATIC_HEADERS, firstAddress } from './reader.ts';
+import type { SentIndex } from './sent-messages.ts';
 
 /** A mail in the folder with sent mail. */
 export interface SentMail {
@@ -21,8 +24,8 @@ export interface SentMail {
 const LOOK_BACK = 365 * DAY;
 /** A server may have changed our own e-mail so that it looks written by hand. */
 const SAME_MAIL = HOUR;
-/** Of more mails to one person, only the latest are read. */
-export const MAX_SENT = 20;
+/** Of more mails with one person, only the latest are read. */
+export const MAX_MAILS = 20;
 
 /** The headers that `asSentMail` reads. */
 export const SENT_HEADERS = [
@@ -52,12 +55,15 @@ export function asSentMail(
 export interface SentElsewhereServices {
   store: Pick<
     EmailStore,
-    'getAccount' | 'getMessage' | 'getCampaign' | 'inboxSentMessages' | 'holdForSentMail'
+    | 'getAccount'
+    | 'getMessage'
+    | 'getCampaign'
+    | 'inboxSentMessages'
+    | 'holdForSentMail'
+    | 'replyProtection'
+    | 'recordReplyDecision'
   >;
-  readers: Record<
-    StoredEmailAccount['auth_type'],
-    { sentTo(account: StoredEmailAccount, address: string, since: Ms): Promise<SentMail[]> }
-  >;
+  readers: Record<StoredEmailAccount['auth_type'], Pick<InboxReader, 'sentTo' | 'receivedFrom'>>;
 }
 
 export async function checkSentElsewhere(
@@ -69,17 +75,30 @@ export async function checkSentElsewhere(
   if (!account?.inbox_enabled) return { ok: true };
   const refuse = (error: string) => ({ ok: false, protectionBlocked: true, error }) as const;
   const email = norm(message.email);
+  const reader = readers[account.auth_type];
+  const known = store.inboxSentMessages().to(email).length;
+  // What people write is read as it comes in, but only of those to whom this computer has written.
+  const isStranger = known === 0 && store.replyProtection(email, message.campaign_id) === null;
   let mails: SentMail[];
   try {
-    const found = await readers[account.auth_type].sentTo(account, email, Date.now() - LOOK_BACK);
+    const lookBack = Date.now() - LOOK_BACK;
+    if (isStranger) {
+      const ours = asIfSent(message, email);
+      const received = await reader.receivedFrom(account, email, lookBack, ours);
+      const optOut = received
+        .flatMap((mail) => classify(mail, ours))
+        .find(({ kind }) => kind === 'unsubscribed');
+      if (optOut) store.recordReplyDecision({ ...optOut, messageId: null });
+      if (optOut) return refuse(optOut.reason);
+    }
+    const found = await reader.sentTo(account, email, lookBack);
     mails = [...new Map(found.map((mail) => [mail.id, mail])).values()];
   } catch (error) {
-    console.warn(`[inbox] The sent mail could not be searched: ${messageOf(error)}`);
+    console.warn(`[inbox] The mailbox could not be searched: ${messageOf(error)}`);
     return { ...refuse(UNREAD), isInboxAway: true };
   }
 
   // Some mail servers change the ids of our e-mails, so these are counted.
-  const known = store.inboxSentMessages().to(email).length;
   const outreach = mails.filter(({ isOutreach }) => isOutreach).toSorted((one, other) => one.at - other.at);
   const ofOthers = outreach.slice(known);
   const latest = ofOthers.at(-1);
@@ -99,6 +118,15 @@ export async function checkSentElsewhere(
   return store.holdForSentMail(accountId, message, others, WRITTEN) ? refuse(WRITTEN) : { ok: true };
 }
 
-const UNREAD = 'Your sent mail could not be searched for other emails to this person. It is tried again.';
+/** With this, mails from the reader are understood as if they answered the e-mail that is about to leave. */
+function asIfSent(message: AddressedEmail, email: string): SentIndex {
+  return {
+    to: (address) => (address === email ? [{ ...message, email }] : []),
+    withId: () => [],
+    toCompanyOf: () => [],
+  };
+}
+
+const UNREAD = 'Your mailbox could not be searched for other emails with this person. It is tried again.';
 const WRITTEN =
   'This person has got another email from your mailbox since, written by hand or sent by another computer. Review it.';

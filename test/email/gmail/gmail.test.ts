@@ -3,6 +3,7 @@ import { createGmail, type GmailTokenSet } from '../../../src/email/gmail/gmail.
 import type { GmailState } from '../../../src/email/gmail/sync.ts';
 import type { InboundMessage } from '../../../src/email/inbox/message.ts';
 import type { InboxSyncContext } from '../../../src/email/inbox/reader.ts';
+import type { SentMessage } from '../../../src/email/inbox/sent-messages.ts';
 import { isMailboxFault } from '../../../src/email/sending/mailbox-check.ts';
 import { smtpTrouble } from '../../../src/email/sending/problems.ts';
 import type { EmailStore } from '../../../src/email/store/store.ts';
@@ -289,7 +290,7 @@ test.each([
   expect(isMailboxFault(failure)).toBe(true);
 });
 
-test('the sent mail shows what else a person has got, and what the application wrote of it', async () => {
+test('the mailbox shows what else a person has got, from whom, and what they have written', async () => {
   const { gmail, account } = await connected();
   const since = Date.now() - 1000;
   const keep = (more: LetterOptions, labels = ['SENT']) =>
@@ -308,5 +309,10 @@ test('the sent mail shows what else a person has got, and what the application w
   expect(await gmail.sentTo(account, 'bob@cafe.example', since)).toEqual([
     { id: '<hand@phone>', at: expect.any(Number), isOutreach: false },
     { id: '<other@computer>', at: expect.any(Number), isOutreach: true },
+  ]);
+  keep({ from: 'Bob <bob@cafe.example>', body: 'Please remove me.' }, ['TRASH']);
+  const ours = indexSent([{ email: 'bob@cafe.example' } as SentMessage]);
+  expect(await gmail.receivedFrom(account, 'bob@cafe.example', since, ours)).toMatchObject([
+    { from: 'bob@cafe.example', text: expect.stringContaining('Please remove me.') },
   ]);
 });

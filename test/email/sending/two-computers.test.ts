@@ -7,7 +7,7 @@ import { expect, test, vi } from 'vitest';
 import { createInbox } from '../../../src/email/inbox/inbox.ts';
 import { DAY } from '../../../src/shared/shared.ts';
 import { isoTime } from '../../../src/store/store.ts';
-import { letter } from '../inbox/letters.ts';
+import { answerTo, letter } from '../inbox/letters.ts';
 import { mailServer, senderAt } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
@@ -70,6 +70,9 @@ function sharedMailbox() {
     computer,
     byHand: (more: Parameters<typeof letter>[0] = {}, to = bo) =>
       letter({ from: `Ada <${address}>`, ...more, headers: { To: `Bo <${to}>`, ...more?.headers } }),
+    /** Bo answers a mail. */
+    answer: (id: string, body: string) =>
+      server().deliver(address, answerTo(`<${id}@shop.example>`, { from: `Bo <${bo}>`, body })),
     arrived: async () => (await server().letters(bo)).length,
   };
 }
@@ -105,6 +108,29 @@ test('only one of two computers sends a follow-up, until the user has looked', a
   expect(await arrived()).toBe(2);
 });
 
+test('who has asked one computer for no more e-mail gets none from the other', async () => {
+  const { computer, arrived, answer } = sharedMailbox();
+  // Many servers keep no copy of what they send.
+  server().office.afterDelivery = undefined;
+  const [one, other] = [computer(), computer()];
+  const first = await one.write();
+  answer(first.id, 'Please remove me from your list.');
+  const second = await other.write();
+  expect(second.told).toContain('Recipient requested no further outreach.');
+  expect(second.status()).toBe('cancelled');
+  expect(await arrived()).toBe(1);
+});
+
+test('who has only written before gets the e-mail, and who was taken off the suppression list, too', async () => {
+  const { bo, computer, answer } = sharedMailbox();
+  const { write, db } = computer();
+  answer('an-order', 'Thank you, the pots have come. Please stop by when you are in town.');
+  answer('a-newsletter', 'Unsubscribe');
+  expect((await write()).told).toContain('no further outreach');
+  db.removeSuppression(bo);
+  expect((await write()).told).toBe('sent bo');
+});
+
 const NOW = new Date();
 const BEFORE = new Date(Date.now() - 3 * DAY);
 
@@ -135,11 +161,11 @@ test('while the sent mail cannot be searched, an e-mail waits and says why', asy
   const { computer, arrived } = sharedMailbox();
   const used = createRequire(import.meta.url)('imapflow') as typeof import('imapflow');
   const search = vi.spyOn(used.ImapFlow.prototype, 'search');
-  search.mockImplementation(async (wanted) => (wanted.to ? false : []));
+  search.mockImplementation(async (wanted) => (wanted.from ? false : []));
   const { write } = computer();
   const { told, status, send } = await write();
   expect([told, status()]).toEqual([
-    expect.stringContaining('blocked bo Your sent mail could not be'),
+    expect.stringContaining('blocked bo Your mailbox could not be'),
     'approved',
   ]);
   search.mockRestore();
