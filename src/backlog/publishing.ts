@@ -128,10 +128,7 @@ export function createPublishing(host: Host, services: PublishingServices): Publ
   return publishText;
 }
 
-function lineFor(
-  { type, context, _firstAttemptAt }: PublishItem,
-  { alreadyPosted, postedAt, skipped }: Published,
-): string {
+function lineFor({ type, context }: PublishItem, { alreadyPosted, postedAt, skipped }: Published): string {
   if (skipped) {
     const who = context.targetCommentAuthor || context.author;
     const whom = who ? `u/${who.replace(/^u\//, '')}` : 'this commenter';
@@ -139,11 +136,7 @@ function lineFor(
   }
   if (!alreadyPosted) return `The ${type} is posted.`;
   const when = postedAt ? ` on ${new Date(postedAt).toLocaleString()}` : '';
-  const how =
-    type === 'post' && _firstAttemptAt === undefined
-      ? 'by another computer with the same plan'
-      : 'an earlier attempt landed but reported failure';
-  return `This ${type} was already posted${when} — ${how}. Not posting it again.`;
+  return `This ${type} was already posted${when} — an earlier attempt landed but reported failure. Not posting it again.`;
 }
 
 /** The reason of a failure, which decides whether the text is tried again, and when. */

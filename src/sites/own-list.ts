@@ -40,20 +40,16 @@ const SCROLL_PIXELS = 1400;
 /** New texts take a moment to appear in the list. */
 const LISTED_MS = 4000;
 
-/**
- * Finds a text that was written after the given time. `isListed`: long enough ago for the site to list it, so the
- * list is read only once.
- */
+/** Finds a text that was written after the given time. */
 export async function findInOwnList<Text extends OwnText>(
   page: Page,
   list: OwnList<Text>,
   isSought: (text: Text) => boolean,
   since: Ms,
-  { isListed = false } = {},
 ): Promise<Sighting<Text>> {
   const isIt = (text: Text) => !(text.at < since) && isSought(text);
   const seen = await readBack(page, list, isIt, since);
-  if (typeof seen === 'object' || isListed) return seen;
+  if (typeof seen === 'object') return seen;
   await pause(LISTED_MS);
   return (await readTop(list)).find(isIt) ?? seen;
 }

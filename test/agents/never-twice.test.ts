@@ -66,9 +66,7 @@ test.each(SITES)(
     await later(DAY);
     answerElsewhere('A later word');
     const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context } as const;
-    for (const trigger of ['run', 'planned'] as const) {
-      expect(await answerer().publish(item, trigger)).toMatchObject({ reason: 'already-answered' });
-    }
+    expect(await answerer().publish(item, 'run')).toMatchObject({ reason: 'already-answered' });
     expect(answers()).toHaveLength(301);
   },
 );
@@ -135,35 +133,6 @@ test.each([
   expect(found).toMatchObject({ alreadyPosted: true, postUrl: expect.stringContaining(id) });
   expect(feed.by('ada')).toHaveLength(31);
 });
-
-test.each([
-  ['X', () => openX().then((site) => ({ site, feed: site.x, agent: xAgent(site) }))],
-  ['Threads', () => openThreads().then((site) => ({ site, feed: site.threads, agent: threadsAgent(site) }))],
-] as const)(
-  'on %s a planned post leaves once, although two computers have planned it',
-  async (_name, open) => {
-    const { site, feed, agent } = await open();
-    await using _closed = site;
-    hurry(site.page);
-    const content = 'Our workshop is open today, come by and try the new bell.';
-    feed.post('ada', content);
-    await later(7 * DAY);
-    const publish = () => {
-      const scheduledAt = Date.now() - HOUR;
-      return agent.publish(
-        { id: `i${scheduledAt}`, type: 'post', content, context: {}, scheduledAt },
-        'planned',
-      );
-    };
-    // The same text of last week is another post.
-    expect(await publish()).not.toHaveProperty('alreadyPosted');
-    expect(feed.by('ada')).toHaveLength(2);
-    await later(7 * DAY);
-    const { id } = feed.post('ada', content);
-    expect(await publish()).toMatchObject({ alreadyPosted: true, postUrl: expect.stringContaining(id) });
-    expect(feed.by('ada')).toHaveLength(3);
-  },
-);
 
 test.each(SITES.filter(([name]) => ['Instagram', 'Facebook', 'LinkedIn'].includes(name)))(
   'on %s a text is found by the name in the settings when no page shows who is logged in',

@@ -161,14 +161,6 @@ test('an approved post is published once with its flair, and found again on the 
   expect(own()).toHaveLength(1);
 });
 
-test('a planned post leaves once, although two computers have planned it', async () => {
-  const publish = () =>
-    redditPostAgent(setup).publish({ ...item(), scheduledAt: Date.now() - 60_000 }, 'planned');
-  expect(await publish()).not.toHaveProperty('alreadyPosted');
-  expect(await publish()).toMatchObject({ ok: true, alreadyPosted: true });
-  expect(own()).toHaveLength(1);
-});
-
 test('a post whose confirmation was lost is found, even with another title', async () => {
   setup.reddit.trouble.loses = 'answer';
   const agent = redditPostAgent(setup);

@@ -26,9 +26,8 @@ export const postPublisher: Publisher<RedditPostConfig, State> = {
     await lookAtPost(work, postUrl, post);
     return { postUrl };
   },
-  findsByTime: true,
-  find: ({ page }, item, { text: body, since, account, isListed }) =>
-    reddit.findRecentOwnPost(page, account, { ...postOf(item), body }, since, { isListed }),
+  find: ({ page }, item, { text: body, since, account }) =>
+    reddit.findRecentOwnPost(page, account, { ...postOf(item), body }, since),
 
   recordSent(state, { context }, at) {
     state.lastPublishedBySubreddit[placeKey(context.subreddit)] = Date.parse(at);

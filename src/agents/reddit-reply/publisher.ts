@@ -11,8 +11,7 @@ import { mentionsProduct } from './writing.ts';
 export const replying: Pick<Publisher<object, AgentState>, 'site' | 'send' | 'find'> = {
   site: 'reddit',
   async send({ page, gate }, { context }, outgoing, own) {
-    // When a planned time comes, nobody looks whether somebody has answered by hand meanwhile.
-    const mustBeSure = gate.trigger === 'run' || gate.trigger === 'planned';
+    const mustBeSure = gate.trigger === 'run';
     await reddit.executeReply(page, context.postUrl ?? '', targetOf(context), outgoing, { own, mustBeSure });
     return {};
   },

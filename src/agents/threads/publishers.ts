@@ -48,9 +48,8 @@ export const publishers: Required<NonNullable<AgentModule<ThreadsConfig, State>[
       await threads.executePost(page, outgoing);
       return undefined;
     },
-    findsByTime: true,
-    find: ({ page }, _item, { account: handle, ...sent }) =>
-      ownPosts.findOwnPost(page, { platform: 'threads', handle, ...sent }),
+    find: ({ page }, _item, { account: handle, text, since }) =>
+      ownPosts.findOwnPost(page, { platform: 'threads', handle, text, since }),
     entry: (item, { postUrl }) => ({ ...aboutPost(item), post: item.content, url: postUrl }),
   },
 };

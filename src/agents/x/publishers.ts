@@ -93,9 +93,8 @@ export function createPublishers({
         const sent = await tellingWhatIsLeft(work, x.executePost(page, checked(outgoing)));
         return { postUrl: addressOf(account, sent.id) };
       },
-      findsByTime: true,
-      find: ({ page }, _item, { account: handle, ...sent }) =>
-        ownPosts.findOwnPost(page, { platform: 'twitter', handle, ...sent }),
+      find: ({ page }, _item, { account: handle, text, since }) =>
+        ownPosts.findOwnPost(page, { platform: 'twitter', handle, text, since }),
       entry: (item, { postUrl }) => ({ ...aboutPost(item), tweet: item.content, url: postUrl }),
     },
   };

@@ -1,16 +1,13 @@
 // Google mailboxes without a password: the user allows reading and sending once, in their own browser.
 
-import type { Ms } from '../../shared/shared.ts';
 import type { InboxSyncContext } from '../inbox/reader.ts';
-import type { SentIndex } from '../inbox/sent-messages.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { configuration, UNAVAILABLE } from './configuration.ts';
 import { askForConsent, type Question } from './consent.ts';
-import { listReceivedFrom, listSentTo } from './correspondence.ts';
 import { mayHaveArrived, request } from './http.ts';
 import { type GmailMessage, normalize } from './message.ts';
-import { type Get, type GmailState, syncMailbox } from './sync.ts';
+import { type GmailState, syncMailbox } from './sync.ts';
 import { createTokens, expiryOf, type GmailTokenSet } from './tokens.ts';
 
 export type { GmailTokenSet } from './tokens.ts';
@@ -78,13 +75,6 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
     }
   }
 
-  const reading =
-    (account: Account): Get =>
-    (path, parameters = {}) => {
-      const given = Object.entries(parameters).filter((entry): entry is [string, string] => !!entry[1]);
-      return api(account, given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path);
-    };
-
   return {
     api,
 
@@ -119,11 +109,10 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
     profile: (account: Account) => api<{ emailAddress: string }>(account, 'profile'),
 
     sync: (account: Account, context: InboxSyncContext<GmailState>): Promise<void> =>
-      syncMailbox(reading(account), context),
-
-    sentTo: (account: Account, address: string, since: Ms) => listSentTo(reading(account), address, since),
-    receivedFrom: (account: Account, address: string, since: Ms, ours: SentIndex) =>
-      listReceivedFrom(reading(account), address, since, ours),
+      syncMailbox((path, parameters = {}) => {
+        const given = Object.entries(parameters).filter((entry): entry is [string, string] => !!entry[1]);
+        return api(account, given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path);
+      }, context),
 
     /**
      * The Message-ID to which answers to a sent e-mail will refer. Google may have replaced ours by its own.

@@ -15,8 +15,6 @@ export interface GmailMessage {
   id: string;
   threadId?: string;
   labelIds?: string[];
-  /** When Google got the mail, in milliseconds. */
-  internalDate?: string;
   payload?: GmailPart;
 }
 
@@ -96,6 +94,6 @@ export function missingBodies({ payload = {} }: GmailMessage): GmailBody[] {
   return missing(payload).slice(0, MAX_PARTS);
 }
 
-export function headerOf(part: GmailPart | undefined, wanted: string): string | undefined {
+function headerOf(part: GmailPart | undefined, wanted: string): string | undefined {
   return part?.headers?.find(({ name }) => name.toLowerCase() === wanted)?.value;
 }

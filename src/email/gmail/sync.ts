@@ -80,10 +80,10 @@ async function readAll(get: Get, context: InboxSyncContext<GmailState>): Promise
 }
 
 /** Of most mails, only the headers are read. */
-export async function receive(
+async function receive(
   get: Get,
   messageIds: Set<string>,
-  { check, sent }: Pick<InboxSyncContext<GmailState>, 'check' | 'sent'>,
+  { check, sent }: InboxSyncContext<GmailState>,
 ): Promise<InboundMessage[]> {
   const received: InboundMessage[] = [];
   for (const id of messageIds) {

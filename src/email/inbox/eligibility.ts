@@ -13,8 +13,6 @@ export type SendCheck =
       error: string;
       /** The only reason is that an inbox cannot be read at the moment. */
       isInboxAway?: true;
-      /** The person has got a first e-mail already, from another computer. */
-      isAlreadyEmailed?: true;
     };
 
 export type CheckedEmail = Pick<

@@ -3,31 +3,19 @@
 // result.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import { DAY, type EmailInboxStatus, logFailure, type Ms, tryOrLog } from '../../shared/shared.ts';
+import { DAY, type EmailInboxStatus, logFailure, tryOrLog } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import { RECONNECT } from '../gmail/http.ts';
 import { createRefusedLogins } from '../refused-logins.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { type CheckedEmail, checkSend, MAX_SYNC_AGE_MS, type SendCheck } from './eligibility.ts';
-import type { InboundMessage } from './message.ts';
 import type { InboxSyncContext } from './reader.ts';
-import { checkSentElsewhere, type SentMail } from './sent-elsewhere.ts';
-import type { SentIndex } from './sent-messages.ts';
 
 export type SyncAnswer = { ok: true } | { ok: false; error: string };
 
 export interface InboxReader {
   // biome-ignore lint/suspicious/noExplicitAny: each reader keeps its own kind of place
   sync(account: StoredEmailAccount, context: InboxSyncContext<any>): Promise<void>;
-  /** The latest mails from this mailbox to an address; none if no folder keeps them. */
-  sentTo(account: StoredEmailAccount, address: string, since: Ms): Promise<SentMail[]>;
-  /** The latest mails from an address to this mailbox, as far as they can answer one of `ours`. */
-  receivedFrom(
-    account: StoredEmailAccount,
-    address: string,
-    since: Ms,
-    ours: SentIndex,
-  ): Promise<InboundMessage[]>;
 }
 
 export interface MonitorServices {
@@ -208,7 +196,7 @@ export function createMonitor({ store, readers, hasNetwork }: MonitorServices) {
     checkSend: (message: CheckedEmail, accountId: string) => checkSend(store, message, accountId),
 
     /**
-     * Reads the inbox before an e-mail is sent, if there is one, and then all mails with the same person. A slow inbox only delays the e-mails of its
+     * Reads the inbox before an e-mail is sent, if there is one. A slow inbox only delays the e-mails of its
      * own mailbox.
      */
     async beforeSend(message: AddressedEmail, { id }: StoredEmailAccount): Promise<SendCheck> {
@@ -219,8 +207,7 @@ export function createMonitor({ store, readers, hasNetwork }: MonitorServices) {
         const late = pause(MAX_SYNC_AGE_MS, undefined, { signal: limit.signal });
         await Promise.race([Promise.all(looks), late]).finally(() => limit.abort());
       }
-      const answer = checkSend(store, message, id);
-      return answer.ok ? checkSentElsewhere({ store, readers }, message, id) : answer;
+      return checkSend(store, message, id);
     },
 
     /**

@@ -47,13 +47,9 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
     host.emit('outreach-email-updated', { agentId, messageId });
   }
 
-  // Each computer has its own second. Two with the same plan would otherwise send at the same moment, before the
-  // e-mail of either stands in the sent mail.
-  const second = Math.floor(Math.random() * 30);
-
   return {
     name: 'email',
-    at: `${second},${second + 30} * * * * *`,
+    at: '*/30 * * * * *',
     run() {
       sender.noteSent();
       times.keepUp();

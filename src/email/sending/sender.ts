@@ -62,10 +62,6 @@ export function createSender(services: SenderServices) {
         return { ...refused(error), isKeptForPlanned: true };
       }
       const answer = await inbox.beforeSend(message, account);
-      if (!answer.ok && answer.isAlreadyEmailed) {
-        db.setStatus(messageId, 'cancelled', { error: 'already_emailed' });
-        return { ...refused(answer.error), cancelled: true };
-      }
       if (!answer.ok) return answer;
       if (!account.verified_at) {
         const verified = await check.verifyAccount(account);

@@ -6,8 +6,7 @@ import { type InboundMessage, norm } from '../inbox/message.ts';
 import type { SentIndex, SentMessage } from '../inbox/sent-messages.ts';
 import type { StoredEmailAccount } from './accounts.ts';
 import type { Connection } from './connection.ts';
-import type { AddressedEmail } from './messages.ts';
-import type { Decision, Protection } from './protection.ts';
+import type { Protection } from './protection.ts';
 import { RECIPIENT_HOST } from './schema.ts';
 import { companyDomainOf } from './values.ts';
 
@@ -63,16 +62,6 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
   const inboxSince = (accountId: string): string =>
     getDb().get<{ since: string | null }>(SINCE, { accountId })?.since ?? isoTime();
 
-  /** Records that a mail was handled. */
-  const recordEvent = (accountId: string, providerId: string, decisions: Decision[]) =>
-    getDb().run(
-      'INSERT INTO inbox_events (account_id, provider_id, received_at, decisions_json) VALUES (?, ?, ?, ?)',
-      accountId,
-      providerId,
-      isoTime(),
-      JSON.stringify(decisions),
-    );
-
   /** When an answer was written: it may have lain there for months. Undefined if its date cannot be true. */
   function answeredOn({ date }: InboundMessage, accountId: string): string | undefined {
     const at = Date.parse(date ?? '');
@@ -107,35 +96,6 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
 
     inboxSince,
 
-    /**
-     * Holds back the campaign's e-mails to a person who has got other mails from the mailbox. Each of those counts
-     * once, so the user can end the hold. False if all of them were known.
-     */
-    holdForSentMail(
-      accountId: string,
-      { id: messageId, email, campaign_id: campaignId, prospect_id: prospectId }: AddressedEmail,
-      sentIds: string[],
-      reason: string,
-    ): boolean {
-      const db = getDb();
-      return db.transaction(() => {
-        const decision = {
-          email: norm(email),
-          kind: 'held',
-          reason,
-          campaignId,
-          prospectId,
-          messageId,
-        } as const;
-        const isNew = (providerId: string) =>
-          db.get(IS_DECIDED, { accountId, providerId, byImap: providerId }) === undefined;
-        const fresh = sentIds.map((id) => `sent:${campaignId}:${id}`).filter(isNew);
-        for (const providerId of new Set(fresh)) recordEvent(accountId, providerId, [decision]);
-        if (fresh.length > 0) recordReplyDecision(decision);
-        return fresh.length > 0;
-      });
-    },
-
     /** Applies one page of incoming mails and stores the new position in the mailbox, in one transaction. */
     commitInboxPage(accountId: string, messages: InboundMessage[], state: unknown): number {
       const db = getDb();
@@ -148,7 +108,13 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
           if (db.get(IS_DECIDED, known) || isOwn(message, sent)) continue;
           const decisions = classify(message, sent);
           if (decisions.length === 0) continue;
-          recordEvent(accountId, providerId, decisions);
+          db.run(
+            'INSERT INTO inbox_events (account_id, provider_id, received_at, decisions_json) VALUES (?, ?, ?, ?)',
+            accountId,
+            providerId,
+            isoTime(),
+            JSON.stringify(decisions),
+          );
           const at = answeredOn(message, accountId);
           for (const decision of decisions) recordReplyDecision({ ...decision, at });
           applied += decisions.length;

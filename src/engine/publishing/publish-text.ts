@@ -190,7 +190,7 @@ async function findEarlier<Config, Own extends AgentState>(
 ): Promise<PublishResult | undefined> {
   const { book, gate } = work;
   const attempt = book.attemptAt(item.id) ?? attemptOfEarlierVersion(item);
-  if (!attempt) return findFromOtherComputer(work, publisher, item, { claim, books });
+  if (!attempt) return undefined;
   const { id, at, stage, url, reason } = attempt;
   const text = attempt.text ?? item.content;
   if (stage === 'confirmed') return { ok: true, alreadyPosted: true, postUrl: url ?? undefined };
@@ -215,25 +215,6 @@ async function findEarlier<Config, Own extends AgentState>(
   const bookId = id || book.recordSending(claim, text, { onlySent: true });
   if (bookId) book.settle(bookId, 'unknown', { reason: USER_ASKED });
   return unconfirmed(LOOK_FIRST);
-}
-
-/**
- * Finds a planned post that another computer has published. After a move to a new one, both can have the same
- * plan. Only a post that is seen counts: all others were planned here, and leave.
- */
-async function findFromOtherComputer<Config, Own extends AgentState>(
-  work: PageWork<Config>,
-  publisher: Publisher<Config, Own>,
-  item: PublishItem,
-  { claim, books }: Matter,
-): Promise<PublishResult | undefined> {
-  const { type, content: text, scheduledAt, _plannedFor: plannedFor = scheduledAt } = item;
-  if (type !== 'post' || !publisher.findsByTime || !plannedFor || plannedFor > Date.now()) return undefined;
-  const sent = { text, since: plannedFor - LATE_MS, account: claim.account, isListed: true } as const;
-  const found = await lookFor(work, publisher, item, sent);
-  if (typeof found !== 'object') return undefined;
-  books.confirm(books.recordSending(claim, text), item, found);
-  return { ...found, ok: true, alreadyPosted: true };
 }
 
 /**

@@ -49,8 +49,6 @@ export interface Publisher<Config = AnyConfig, State extends AgentState = AgentS
    * unknown.
    */
   find?(work: PageWork<Config>, item: PublishItem, sent: Sent): Promise<Sighting<Published>>;
-  /** For posts: `find` knows when they were written, so the same text of last week is another post. */
-  findsByTime?: true;
 
   /** Parts that the application itself added to the text, such as a link to its source. */
   added?(item: PublishItem): string[];
@@ -75,8 +73,6 @@ export interface Sent {
   text: string;
   since: Ms;
   account: string;
-  /** The site has had time to list the text, so one look is enough. */
-  isListed?: true;
 }
 
 /** The account to record before the logged-in one is known. Empty means any account. */

@@ -24,8 +24,6 @@ export interface Sought {
   handle: string;
   text: string;
   since: Ms;
-  /** The site has had time to list the text. */
-  isListed?: true;
 }
 
 export interface FoundPost {
@@ -36,9 +34,7 @@ export interface FoundPost {
 export async function findOwnPost(page: Page, sought: Sought): Promise<Sighting<FoundPost>> {
   const list = ownRows(page, sought, profileAddress);
   const isIt = ({ row }: OwnRow) => !row.replyingTo?.length && isSameText(sought.text, row.text);
-  return wordsOf(sought.text)
-    ? placeOf(await findInOwnList(page, list, isIt, sought.since, sought))
-    : 'cannot-tell';
+  return wordsOf(sought.text) ? placeOf(await findInOwnList(page, list, isIt, sought.since)) : 'cannot-tell';
 }
 
 /** Looks for the user's reply to a post. */

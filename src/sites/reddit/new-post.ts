@@ -95,7 +95,6 @@ export async function findRecentOwnPost(
   ownUsername: string,
   { subreddit, title, body }: Pick<NewPost, 'subreddit' | 'title' | 'body'>,
   since: number,
-  options: { isListed?: true } = {},
 ): Promise<Sighting<{ postUrl: string }>> {
   const name = userName(ownUsername);
   if (!name) throw new Error('Whose posts are the own ones?');
@@ -108,7 +107,7 @@ export async function findRecentOwnPost(
   };
   const isIt = ({ url, text, card }: PostLink) =>
     isIn(subreddit, url) && (alike(text) === alike(title) || holdsText(body, card));
-  const found = await findInOwnList(page, list, isIt, since, options);
+  const found = await findInOwnList(page, list, isIt, since);
   return typeof found === 'object' ? { postUrl: found.url } : found;
 }
 

@@ -118,16 +118,8 @@ export async function startGoogle(email = 'ada@shop.example'): Promise<GoogleDou
       return { id, threadId: threadId ?? randomUUID(), labelIds: ['SENT'] };
     }
     if (path === 'messages') {
-      const q = query.get('q') ?? '';
-      const after = Number(/after:(\d+)/.exec(q)?.[1]) * 1000;
-      const isSent = /(?<!-)in:sent/.test(q);
-      const to = /to:(\S+)/.exec(q)?.[1] ?? '';
-      const found = messages.filter(
-        ({ date, labelIds, message }) =>
-          date > after &&
-          labelIds.includes('SENT') === isSent &&
-          (/^To:.*$/im.exec(message)?.[0] ?? '').includes(to),
-      );
+      const after = Number(/after:(\d+)/.exec(query.get('q') ?? '')?.[1]) * 1000;
+      const found = messages.filter(({ date, labelIds }) => date > after && !labelIds.includes('SENT'));
       const { page, nextPageToken } = pageOf(found, query);
       return { messages: page.map(({ id }) => ({ id })), nextPageToken };
     }
@@ -145,9 +137,9 @@ export async function startGoogle(email = 'ada@shop.example'): Promise<GoogleDou
     if (data) return { size: data.length, data };
     const found = messages.find(({ id }) => path === `messages/${id}`);
     if (!found) return undefined;
-    const { id, labelIds, message, date } = found;
+    const { id, labelIds, message } = found;
     const payload = await payloadOf(message, query.get('format') === 'full');
-    return { id, threadId: id, labelIds, internalDate: String(date), payload };
+    return { id, threadId: id, labelIds, payload };
   }
 
   server.listen(0, '127.0.0.1');

@@ -3,13 +3,12 @@ import { createGmail, type GmailTokenSet } from '../../../src/email/gmail/gmail.
 import type { GmailState } from '../../../src/email/gmail/sync.ts';
 import type { InboundMessage } from '../../../src/email/inbox/message.ts';
 import type { InboxSyncContext } from '../../../src/email/inbox/reader.ts';
-import type { SentMessage } from '../../../src/email/inbox/sent-messages.ts';
 import { isMailboxFault } from '../../../src/email/sending/mailbox-check.ts';
 import { smtpTrouble } from '../../../src/email/sending/problems.ts';
 import type { EmailStore } from '../../../src/email/store/store.ts';
 import { type GoogleDouble, startGoogle } from '../../doubles/google/google.ts';
 import { freePort } from '../../doubles/port.ts';
-import { answerTo, bounce, type LetterOptions, letter } from '../inbox/letters.ts';
+import { answerTo, bounce, letter } from '../inbox/letters.ts';
 import { indexSent } from '../inbox/sent-index.ts';
 import { MAILBOX, temporaryEmails } from '../store/temporary.ts';
 
@@ -288,31 +287,4 @@ test.each([
   const failure = await gmail.send(account, MAIL, {}, () => {}).catch((error) => error);
   expect(failure).toBeInstanceOf(Error);
   expect(isMailboxFault(failure)).toBe(true);
-});
-
-test('the mailbox shows what else a person has got, from whom, and what they have written', async () => {
-  const { gmail, account } = await connected();
-  const since = Date.now() - 1000;
-  const keep = (more: LetterOptions, labels = ['SENT']) =>
-    google.receive(letter({ from: 'Ada <ada@shop.example>', ...more }), labels);
-  const to = (address: string) => ({ To: `Bob <${address}>` });
-  keep({ messageId: '<hand@phone>', headers: to('bob@cafe.example') });
-  keep({
-    messageId: '<other@computer>',
-    headers: {
-      ...to('bob@cafe.example'),
-      'List-Unsubscribe': '<mailto:ada@shop.example?subject=unsubscribe>',
-    },
-  });
-  keep({ headers: to('jbob@cafe.example') });
-  keep({ headers: to('bob@cafe.example') }, ['INBOX']);
-  expect(await gmail.sentTo(account, 'bob@cafe.example', since)).toEqual([
-    { id: '<hand@phone>', at: expect.any(Number), isOutreach: false },
-    { id: '<other@computer>', at: expect.any(Number), isOutreach: true },
-  ]);
-  keep({ from: 'Bob <bob@cafe.example>', body: 'Please remove me.' }, ['TRASH']);
-  const ours = indexSent([{ email: 'bob@cafe.example' } as SentMessage]);
-  expect(await gmail.receivedFrom(account, 'bob@cafe.example', since, ours)).toMatchObject([
-    { from: 'bob@cafe.example', text: expect.stringContaining('Please remove me.') },
-  ]);
 });

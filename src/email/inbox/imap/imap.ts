@@ -1,22 +1,12 @@
 // Reads the folders of a mailbox that receive mail, over IMAP. They are opened read-only, so that no mail is
 // marked as seen.
 
-import type {
-  FetchMessageObject,
-  FetchQueryObject,
-  ImapFlow,
-  ListResponse,
-  SearchObject,
-  StatusObject,
-} from 'imapflow';
-import type { Ms } from '../../../shared/shared.ts';
+import type { FetchQueryObject, ImapFlow, ListResponse, StatusObject } from 'imapflow';
 import type { InboundMessage } from '../message.ts';
 import { AUTOMATIC_HEADERS, type InboxSyncContext } from '../reader.ts';
-import { asSentMail, MAX_MAILS, SENT_HEADERS, type SentMail } from '../sent-elsewhere.ts';
-import type { SentIndex } from '../sent-messages.ts';
 import { clientFor, type DecryptSecret, type ImapAccount } from './connection.ts';
 import { allowedFolder } from './folders.ts';
-import { fieldsOf, normalize } from './message.ts';
+import { normalize } from './message.ts';
 
 /** For each folder, its UIDVALIDITY and the highest UID that was handled. */
 export interface ImapState {
@@ -78,46 +68,6 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
         return folders;
       }),
 
-    sentTo: (account: ImapAccount, address: string, since: Ms): Promise<SentMail[]> =>
-      connected(account, async (client) => {
-        const folders = (await client.list()).filter(({ specialUse }) => specialUse === '\\Sent');
-        const mails: SentMail[] = [];
-        for (const { path } of folders) {
-          const wanted = { uid: true, internalDate: true, headers: SENT_HEADERS };
-          const { rows } = await searchFolder(client, path, { to: address, since: new Date(since) }, wanted);
-          for (const { uid, headers, internalDate } of rows) {
-            const fields = fieldsOf(headers);
-            const at = new Date(internalDate ?? 0).getTime();
-            const header = (name: string) => fields.get(name)?.[0];
-            mails.push(...asSentMail(header, { to: address, id: `${path}:${uid}`, at }));
-          }
-        }
-        return mails;
-      }),
-
-    receivedFrom: (
-      account: ImapAccount,
-      address: string,
-      since: Ms,
-      ours: SentIndex,
-    ): Promise<InboundMessage[]> =>
-      connected(account, async (client) => {
-        // Some people have a hundred folders, but such mail mostly stays in the inbox, the archive or the trash.
-        const folders = (await foldersToRead(client, account)).filter(
-          ({ path, specialUse }) => path === 'INBOX' || specialUse,
-        );
-        const mails: InboundMessage[] = [];
-        for (const { path } of folders) {
-          const query = { from: address, since: new Date(since) };
-          const { rows, validity } = await searchFolder(client, path, query, WANTED);
-          for (const row of rows) {
-            const mail = await normalize(client, row, path, validity, ours, account.from_email);
-            if (mail) mails.push(mail);
-          }
-        }
-        return mails;
-      }),
-
     async sync(account: ImapAccount, context: InboxSyncContext<ImapState>): Promise<void> {
       const { check, commit } = context;
       const state: ImapState = { folders: { ...context.state.folders } };
@@ -149,21 +99,6 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
       }
     },
   };
-}
-
-/** The latest mails of a folder that match. */
-async function searchFolder(
-  client: ImapFlow,
-  path: string,
-  query: SearchObject,
-  wanted: FetchQueryObject,
-): Promise<{ rows: FetchMessageObject[]; validity: string }> {
-  const { uidValidity } = await client.mailboxOpen(path, { readOnly: true });
-  const found = await client.search(query, { uid: true });
-  if (!found) throw new Error('The folder could not be searched.');
-  const latest = found.toSorted((one, other) => one - other).slice(-MAX_MAILS);
-  const rows = latest.length > 0 ? await client.fetchAll(latest, wanted, { uid: true }) : [];
-  return { rows, validity: String(uidValidity) };
 }
 
 /** False if the server's answer was too long to be read. */

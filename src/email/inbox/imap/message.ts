@@ -104,7 +104,7 @@ async function fetchPart(
 }
 
 /** The header fields by name, with broken lines joined. Most mail is judged by these alone. */
-export function fieldsOf(header?: Buffer): Map<string, string[]> {
+function fieldsOf(header?: Buffer): Map<string, string[]> {
   const lines = (header?.toString() ?? '').replace(/\r?\n[ \t]+/g, ' ').split(/\r?\n/);
   const named = lines.filter((line) => line.indexOf(':') > 0);
   const name = (line: string) => line.slice(0, line.indexOf(':')).trim().toLowerCase();
