@@ -87,13 +87,11 @@ export function dailyCapFor(
       | (AgentState & DayCounts)
       | undefined;
     if (!state) return undefined;
-    const kind = type === 'post' ? 'post' : 'reply';
-    // The state begins anew with each date, also with an earlier one after a flight or when the clock is set back.
-    const count = Math.max(state[daily.count] ?? 0, book.sentToday({ agentId: agent.id }, kind));
-    const own = cap(count, dailyLimit(agent, daily), [agent]);
-    const site = module?.publishers?.[kind]?.site;
+    const own = cap(state[daily.count] ?? 0, dailyLimit(agent, daily), [agent]);
+    const site = module?.publishers?.[type === 'post' ? 'post' : 'reply']?.site;
     const account = normHandle(accountOf(agent));
     if (own.reached || !daily.ofAccount || !site || !account) return own;
+    const kind = type === 'post' ? 'post' : 'reply';
     const sharing = store
       .loadAgents()
       .filter((other) => countsAgainst(other, daily) && normHandle(accountOf(other)) === account);

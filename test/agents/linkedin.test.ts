@@ -441,7 +441,7 @@ test('a post has the picture that the model drew, and a link to the article', as
 
 test('each change of the software gets one post, the oldest first, also on another day', async () => {
   const githubRepoPath = createRepository(temporaryFolder(), 'Wire up payments', 'Fix a typo');
-  const agent = postAgent(setup, { githubEnabled: true, githubRepoPath, postLimitPerDay: 3 });
+  const agent = postAgent(setup, { githubEnabled: true, githubRepoPath });
   for (const post of ['Payments work.', 'No more typos.', 'Invoices are letters.']) {
     agent.answers.post = post;
     await agent.run();

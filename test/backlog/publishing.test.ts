@@ -140,25 +140,6 @@ test('drafts that are sent together leave an account one by one, and show when',
   expect(await second).toMatchObject({ reason: 'taken-back' });
 });
 
-test("a day's limit still holds when the date goes back, as on a flight over the Pacific", async () => {
-  vi.stubEnv('TZ', 'Pacific/Auckland');
-  at('2027-01-08T20:00Z');
-  const { backlog, site, ask } = backlogOf([replier('a', { commentLimitPerDay: 1 })]);
-  const send = (id: string) => {
-    backlog.persistDraft('a', reply(id));
-    return ask('execute-backlog-item', { agentId: 'a', item: reply(id) });
-  };
-  expect(await send('1')).toEqual({ ok: true });
-  vi.stubEnv('TZ', 'America/Los_Angeles');
-  expect(await send('2')).toMatchObject({ ok: false, reason: 'daily_limit' });
-  at('2027-01-01T20:00Z');
-  expect(await send('3')).toMatchObject({ ok: false, reason: 'daily_limit' });
-  at('2027-01-10T20:00Z');
-  expect(await send('4')).toEqual({ ok: true });
-  expect(site.texts).toEqual(['Reply 1', 'Reply 4']);
-  vi.unstubAllEnvs();
-});
-
 test('a text for which today has no room left is refused at once, not when the browser is free', async () => {
   const { backlog, engine, site, ask } = backlogOf([replier('a', { commentLimitPerDay: 1 })]);
   const free = Promise.withResolvers<object>();
