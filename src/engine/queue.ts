@@ -3,7 +3,8 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
-import { MINUTE } from '../shared/shared.ts';
+import { clockIsSet } from '../platform/platform.ts';
+import { isClockPossible, MINUTE } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { AtWork } from './at-work.ts';
 import type { RunOptions } from './contract/run-options.ts';
@@ -130,6 +131,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
     if (working) return;
     working = true;
     try {
+      if (!isClockPossible()) await clockIsSet();
       for (let item = takeNext(); item; item = takeNext()) {
         await handle(item);
         if (items.length > 0) await pause(limits.gapMs);

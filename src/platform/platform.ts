@@ -15,6 +15,7 @@ export {
 } from './browser/browser.ts';
 export { trustWhatTheComputerTrusts } from './certificates.ts';
 export { findBrowser, findDisplay, isLinkBrowser, rootSwitches } from './chromium.ts';
+export { clockIsSet } from './clock.ts';
 export { printInto } from './console.ts';
 export { downloadsFolder, profileFolder, userDataFolder } from './folders.ts';
 export { takeInstanceLock } from './instance-lock.ts';

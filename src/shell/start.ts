@@ -4,6 +4,7 @@ import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import {
+  clockIsSet,
   findBrowser,
   findDisplay,
   isLinkBrowser,
@@ -19,7 +20,7 @@ import { PROTECTION_LOST, UNREADABLE_FILE } from '../store/store.ts';
 import type { Application } from './compose.ts';
 import { createRegistry } from './registry.ts';
 import { afterSleep } from './sleep.ts';
-import { clockIsSet, startTimedJobs } from './timed-jobs.ts';
+import { startTimedJobs } from './timed-jobs.ts';
 import { followTheUser } from './travel.ts';
 import { openAppWindow } from './window.ts';
 
@@ -189,6 +190,8 @@ async function openDashboard({ host, warn, browser, engine, pages }: Application
     host.sendLog({ level: 'warn', msg });
   }
   await pages.openDashboard();
+  await clockIsSet();
+  runLate ??= startSchedulers();
   try {
     // The user's own Chrome is opened only when an agent needs it.
     if (!browser.legacy) await browser.ensureBrowserRunning();
@@ -196,6 +199,5 @@ async function openDashboard({ host, warn, browser, engine, pages }: Application
   } catch (error) {
     host.sendLog({ level: 'error', msg: messageOf(error) });
   }
-  if (runLate) runLate();
-  else void clockIsSet().then(() => startSchedulers()());
+  runLate();
 }

@@ -3,15 +3,7 @@
 
 import { Cron } from 'croner';
 import type { TimedJob } from '../engine/engine.ts';
-import { isClockPossible } from '../shared/shared.ts';
-
-/**
- * Resolves once the computer's clock can be right. If it is decades ahead, everything that is planned seems to be too
- * late, and everything that is remembered too old.
- */
-export async function clockIsSet(): Promise<void> {
-  while (!isClockPossible()) await new Promise((resolve) => setTimeout(resolve, 1_000).unref());
-}
+import { clockIsSet } from '../platform/platform.ts';
 
 /** Each run waits until `isReady` resolves. */
 export function startTimedJobs(jobs: TimedJob[], isReady?: () => Promise<void>) {

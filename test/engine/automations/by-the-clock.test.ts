@@ -71,11 +71,15 @@ test('while the clock is decades ahead, what is planned for later keeps its time
   );
   vi.setSystemTime(at('2099-01-01T00:00:10'));
   await pass(2 * MINUTE);
+  // The browser would delete the logins of the sites that it opens now.
+  void service.enqueueAgentRun('a', { force: true });
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(triggers()).toEqual([]);
   vi.setSystemTime(at('2027-01-08T10:03'));
   await pass(26 * MINUTE);
-  expect(triggers()).toEqual([]);
+  expect(triggers()).toEqual(['a manual']);
   await pass(2 * MINUTE);
-  expect(triggers()).toEqual(['a calendar_schedule']);
+  expect(triggers()).toEqual(['a manual', 'a calendar_schedule']);
 });
 
 test('after a night of sleep each agent runs at most once, and not at all when the clock is set back', async () => {
