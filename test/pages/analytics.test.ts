@@ -162,6 +162,17 @@ test('numbers, charts and actions show whom the agents reached', async () => {
   );
 });
 
+test('the table offers what does not fit into it, until everything is shown', async () => {
+  const all = Array.from({ length: 501 }, (_, place) => action({ recipient: `person ${place}` }));
+  await open({
+    getAnalyticsSummary: summary({ content: 1 }),
+    getAnalyticsActions: ({ limit }) => all.slice(0, limit),
+  });
+  await main.click('.activity button::-p-text(Show older activity)');
+  await main.reads('.activity tbody tr:last-child', /person 500/);
+  expect(await main.has('.activity > button')).toBe(false);
+});
+
 describe('an empty period', () => {
   test.each([
     {

@@ -6,18 +6,21 @@ import { failedState, openOutside, region } from '../../kit/kit.ts';
 import { agentChoices, channelChoices, type Filter, readOptions } from './choices.ts';
 import { fullMomentLabel, METHODS, momentLabel } from './labels.ts';
 
-const MAX_ENTRIES = 500;
+const PAGE = 500;
 
 let range: AnalyticsRange = 'all';
 let filter: Filter = { channel: '', agentId: '' };
 /** Undefined until the rows were loaded. */
 let rows: ActivityAction[] | 'failed' | undefined;
+/** The number of rows that are loaded at most. */
+let limit = PAGE;
 let reads = 0;
 
 /**
  * Shows the channel and the agent that the user has chosen. Also called whenever an agent has done something.
  */
 export async function showActivity(period: AnalyticsRange): Promise<void> {
+  if (period !== range) limit = PAGE;
   range = period;
   await readOptions();
   await read();
@@ -44,7 +47,13 @@ function content() {
 
 function choose({ target }: Event, key: keyof Filter): void {
   filter = { ...filter, [key]: (target as HTMLSelectElement).value };
+  limit = PAGE;
   read();
+}
+
+function showOlder(): Promise<void> {
+  limit += PAGE;
+  return read();
 }
 
 /** If several requests are running, only the result of the last one is used. */
@@ -52,7 +61,7 @@ async function read(): Promise<void> {
   const turn = ++reads;
   const { channel, agentId } = filter;
   const found = await tarvo
-    .getAnalyticsActions({ range, channel: channel || null, agentId: agentId || null, limit: MAX_ENTRIES })
+    .getAnalyticsActions({ range, channel: channel || null, agentId: agentId || null, limit })
     .catch(() => 'failed' as const);
   if (turn !== reads) return;
   rows = found;
@@ -68,7 +77,8 @@ function table(actions: ActivityAction[]) {
       </tr>
     </thead>
     <tbody>${actions.map(row)}</tbody>
-  </table></div>`;
+  </table></div>
+  ${actions.length >= limit ? html`<button class="button quiet" @click=${showOlder}>Show older activity</button>` : nothing}`;
 }
 
 function row({
