@@ -135,11 +135,7 @@ test('planned e-mails are shown together with sent ones, and neither hides the o
   };
   const emails = {
     listActivity: () => [sent],
-    listScheduled: () => [
-      scheduled,
-      { ...scheduled, id: 'm3', prospect_name: null, scheduled_at: iso(90) },
-      { ...scheduled, id: 'm4', scheduled_at: 'soon' },
-    ],
+    listScheduled: () => [scheduled, { ...scheduled, id: 'm3', prospect_name: null, scheduled_at: iso(90) }],
   };
   const { events } = setup([], [], emails);
   const all = await events({ from: AT, to: AT + 95 * MINUTE });

@@ -69,11 +69,11 @@ export function createCalendar(host: Host, { activity, outreach, emails }: Calen
       : tryOrLog('history of the calendar', () => completed(agent, span));
     const mails =
       agent.platform === 'email-outreach' &&
-      tryOrLog('e-mails of the calendar', () => emails?.listScheduled(agent.id));
+      tryOrLog('e-mails of the calendar', () => emails?.listScheduled(agent.id, span));
     return [
       ...(past ?? []),
       ...items.filter(({ scheduledAt }) => isIn(span, scheduledAt)).map((item) => itemEvent(agent, item)),
-      ...(mails || []).map((mail) => scheduledEmail(agent, mail)).filter(({ ts }) => isIn(span, ts)),
+      ...(mails || []).map((mail) => scheduledEmail(agent, mail)),
       ...runs
         .filter((run) => run.status !== 'completed' && isIn(span, shownAt(run)))
         .map((run) => runEvent(agent, run)),

@@ -16,7 +16,6 @@ export interface ScheduledEmail {
   company: string | null;
 }
 
-/** An e-mail without a readable time has no place in the calendar; callers that ask for a span drop it. */
 export function scheduledEmail(agent: Agent, message: ScheduledEmail): CalendarEvent {
   const {
     id,

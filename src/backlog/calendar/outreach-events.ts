@@ -25,8 +25,8 @@ export interface CalendarMessage
 /** What the e-mail outreach tells the calendar. */
 export interface EmailCalendar {
   listActivity(agentId: string, from: string, to: string): CalendarMessage[];
-  /** Approved e-mails with a planned time. */
-  listScheduled(agentId: string): ScheduledEmail[];
+  /** Approved e-mails that are planned for this time. */
+  listScheduled(agentId: string, span: Span): ScheduledEmail[];
 }
 
 /** Drafts written within this time belong to one run. */

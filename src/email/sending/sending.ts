@@ -1,5 +1,6 @@
 // Everything about sending e-mails, from the click or the planned time to the user's mail server.
 
+import type { Ms } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
@@ -75,11 +76,12 @@ export function createSending(host: Host, options: SendingOptions) {
     reasonsToWait,
     /** Call this when something has changed on which the times of planned e-mails depend. */
     keepTimes: times.keepUp,
-    /** Planned e-mails, each with the reason that would hold it back now. */
-    listScheduled(agentId: string) {
+    /** The e-mails planned for this time, each with the reason that would hold it back now. */
+    listScheduled(agentId: string, { from, to }: { from: Ms; to: Ms }) {
       const reasonOf = findBlocksNow();
       return db
         .listScheduled(agentId)
+        .filter(({ scheduled_at: at }) => Date.parse(at) >= from && Date.parse(at) <= to)
         .map((message) => ({ ...message, error: reasonOf(message)?.reason ?? message.error }));
     },
     defaultSendingAccountId: mailboxes.defaultSendingAccountId,

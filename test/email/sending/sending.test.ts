@@ -734,8 +734,9 @@ test('calendar and queue are told at once what a planned e-mail waits for', asyn
   const { draft, db, sending, campaignId, user, ask } = senderAt(server());
   const email = person();
   db.setSchedule(draft(email).id, '2099-03-01T10:00:00.000Z');
-  const reason = () => sending.listScheduled('a')[0].error;
+  const reason = () => sending.listScheduled('a', { from: 0, to: Infinity })[0].error;
   expect(reason()).toBeNull();
+  expect(sending.listScheduled('a', { from: 0, to: Date.now() })).toEqual([]);
   db.updateCampaign(campaignId, { status: 'paused' });
   expect(reason()).toBe('The campaign of this email is paused.');
   const { messages } = await ask('get-email-queue', { agentId: 'a' });
