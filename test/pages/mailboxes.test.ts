@@ -296,12 +296,13 @@ test('addresses are added to the suppression list and removed from it', async ()
   await main.click('.suppression td button');
   await main.reads('.question p', /^Remove old@example\.org from this list\?/);
   expect(main.count('removeEmailSuppression')).toBe(0);
-  entries.push(...Array.from({ length: 25 }, (_, i) => ({ email: `${i}@example.org` }) as never));
+  entries.push(...Array.from({ length: 501 }, (_, i) => ({ email: `${i}@example.org` }) as never));
   await main.click('.question .danger');
   expect(await main.called('removeEmailSuppression')).toEqual([{ email: 'old@example.org' }]);
 
-  // In a long list, an address is searched for.
-  await main.page.waitForSelector('.suppression [type=search]');
-  await main.page.type('.suppression [type=search]', '24@Example');
-  await main.reads('.suppression tbody', /^24@example\.org\s*manual\s*—\s*Remove$/);
+  // Of a long list, only a part is drawn at first. An address is searched for in all of it.
+  await main.click('.suppression button::-p-text(Show more (500 of 502))');
+  await main.reads('.suppression tbody tr:last-child', /^500@example\.org/);
+  await main.page.type('.suppression [type=search]', '499@Example');
+  await main.reads('.suppression tbody', /^499@example\.org\s*manual\s*—\s*Remove$/);
 });

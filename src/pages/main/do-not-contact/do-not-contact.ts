@@ -20,6 +20,8 @@ import './do-not-contact.css';
 const NAMED = 3;
 /** In a list longer than this, people are searched for. */
 const LOOKED_THROUGH = 20;
+/** More are only drawn when the user asks for them. */
+const PAGE = 500;
 
 export const openLinkedinSuppression = () => open(PEOPLE_LISTS.linkedin);
 export const openXSuppression = () => open(PEOPLE_LISTS.x);
@@ -35,6 +37,7 @@ function open<Entry>(list: PeopleList<Entry>): void {
   let entries: Entry[] | 'failed' | undefined;
   let report = '';
   let sought = '';
+  let shown = PAGE;
 
   async function read(): Promise<void> {
     entries = (await list.read()) ?? 'failed';
@@ -138,13 +141,14 @@ function open<Entry>(list: PeopleList<Entry>): void {
           autocomplete="off"
           @input=${(event: Event) => {
             sought = (event.target as HTMLInputElement).value;
+            shown = PAGE;
             modal.draw();
           }}
         />`
         : nothing
     }<table>
       <thead><tr><th>${heading}</th>${facts.map(([name]) => html`<th>${name}</th>`)}<th><span class="unseen">Remove</span></th></tr></thead>
-      <tbody>${found.map((entry) => {
+      <tbody>${found.slice(0, shown).map((entry) => {
         const name = nameOf(entry);
         return html`<tr>
           <td><span class="cut" data-tip=${name}>${name}</span></td>
@@ -152,6 +156,12 @@ function open<Entry>(list: PeopleList<Entry>): void {
           <td><button class="button small quiet" aria-label="Remove ${name}" @click=${() => remove(entry)}>Remove</button></td>
         </tr>`;
       })}</tbody>
-    </table>`;
+    </table>
+    ${found.length > shown ? html`<button class="button quiet" @click=${showMore}>Show more (${shown} of ${found.length})</button>` : nothing}`;
+  }
+
+  function showMore(): void {
+    shown += PAGE;
+    modal.draw();
   }
 }
