@@ -332,6 +332,16 @@ describe('all at once', () => {
     expect(await main.texts('.kept')).toEqual([]);
   });
 
+  test('the notices of many agents leave room for the list', async () => {
+    const agents = Array.from({ length: 15 }, (_, place) => agent(`x${place}`, { platform: 'twitter-dm' }));
+    const approved = agents.map(({ id }, place) => message(place, { agentId: id, status }));
+    const stats = { remainingSends: 0, sentToday: 10 };
+    await open(approved, { getOutreachStats: () => ({ ok: true, ...stats }) as never }, agents);
+    await main.page.waitForFunction(() => document.querySelectorAll('.kept').length === 15);
+    const height = await main.page.$eval('.queue-rows', (rows) => rows.clientHeight);
+    expect(height).toBeGreaterThan(200);
+  });
+
   test('pending ones are approved agent by agent', async () => {
     const crossAgentWarning = { agentId: 'y', agentName: 'Y', text: 'Hi', status: 'sent', sentAt: '' };
     const alsoDrafted = { ...crossAgentWarning, status: 'approved' };

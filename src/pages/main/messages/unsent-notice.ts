@@ -11,11 +11,12 @@ import { standingOf } from './standing.ts';
 
 export function unsentNotices() {
   const agents = agentsInView().filter(isWriter);
-  return agents.map((agent) => {
+  const notices = agents.map((agent) => {
     const text = unsentText(agent);
     const whose = agents.length > 1 ? `${agentName(agent)}: ` : '';
     return text ? html`<p class="queue-bar kept">${whose}${text}</p>` : nothing;
   });
+  return html`<div class="unsent">${notices}</div>`;
 }
 
 function unsentText(agent: LiveAgent): string | undefined {
