@@ -4,7 +4,7 @@
 import type { EmailQueueItem } from '../../../shared/shared.ts';
 import { isDone } from '../../kit/kit.ts';
 import { keepOpenText } from '../open-text.ts';
-import { book, changeEmail, emailChanged } from './known-emails.ts';
+import { book, changeEmail, emailsChanged } from './known-emails.ts';
 
 export interface Typed {
   subject: string;
@@ -42,7 +42,7 @@ export function uiStateOf(id: string): UiState {
 export function setUiState(id: string, changes: UiState): void {
   all.set(id, { ...all.get(id), ...changes });
   if ('typed' in changes) keepUntilStored(id);
-  emailChanged(id);
+  emailsChanged([id]);
 }
 
 const letGo = new Map<string, () => void>();

@@ -46,13 +46,13 @@ export function emailQueue() {
 
 export function startEmails(): void {
   // Must be registered first, since the other listeners use the filter that it sets.
-  onEmailsChange((id) => {
-    if (id) return;
+  onEmailsChange((ids) => {
+    if (ids) return;
     if (countOf('all') + countOf('planned') === 0) book.filter = 'all';
   });
   startRows();
-  onEmailsChange((id) => {
-    if (id) return;
+  onEmailsChange((ids) => {
+    if (ids) return;
     // Most of these are above the list, so it would move.
     holding(() => {
       for (const part of [emailTools, emailBar, emailOverview, inboxNotice]) part.draw();

@@ -68,16 +68,16 @@ export function emailActionError(answer: { error?: string }): void {
   showSimpleToast(answer.error || 'Something went wrong.');
 }
 
-type Listener = (emailId: string | null) => void;
+type Listener = (emailIds: string[] | null) => void;
 const listeners: Listener[] = [];
 
-/** Called with the id of the changed e-mail, or with null when e-mails were added or removed. */
+/** Called with the ids of the changed e-mails, or with null when e-mails were added or removed. */
 export function onEmailsChange(listener: Listener): void {
   listeners.push(listener);
 }
 
-export function emailChanged(emailId: string | null): void {
-  for (const listener of listeners) listener(emailId);
+export function emailsChanged(emailIds: string[] | null): void {
+  for (const listener of listeners) listener(emailIds);
 }
 
 let reads = 0;
@@ -107,11 +107,12 @@ export async function readEmails(): Promise<void> {
 function setEmails(all: EmailQueueItem[]): void {
   const before = book.emails;
   book.emails = new Map(all.map((email) => [email.id, email]));
-  emailChanged(null);
-  for (const [id, email] of book.emails) {
-    const known = before.get(id);
-    if (known && known !== email && JSON.stringify(known) !== JSON.stringify(email)) emailChanged(id);
-  }
+  emailsChanged(null);
+  const changed = all.filter((email) => {
+    const known = before.get(email.id);
+    return known && known !== email && JSON.stringify(known) !== JSON.stringify(email);
+  });
+  emailsChanged(changed.map(({ id }) => id));
 }
 
 /** Shows a change at once, before the e-mails are loaded again. */
@@ -132,6 +133,6 @@ export function forgetEmails(): void {
 /** Switches to another part of the queue. The known e-mails are shown until the rest is loaded. */
 export function showPart(part: EmailQueuePart): Promise<void> {
   Object.assign(book, { filter: part, limit: 200 });
-  emailChanged(null);
+  emailsChanged(null);
   return readEmails();
 }

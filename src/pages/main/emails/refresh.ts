@@ -6,7 +6,7 @@ import { onMailboxStored } from '../mailboxes/mailboxes.ts';
 import { onAgentsChange, state } from '../state.ts';
 import { activateTab } from '../tabs.ts';
 import { isEdited, uiStateOf } from './edits.ts';
-import { book, emailAgents, emailChanged, forgetEmails, hasMoreEmails, readEmails } from './known-emails.ts';
+import { book, emailAgents, emailsChanged, forgetEmails, hasMoreEmails, readEmails } from './known-emails.ts';
 import { isOpen } from './order.ts';
 import { view } from './view.ts';
 
@@ -56,7 +56,7 @@ async function askForCampaigns(isLast: () => boolean): Promise<void> {
   }
   if (answer.ok || book.campaignsStanding !== 'known')
     book.campaignsStanding = answer.ok ? 'known' : 'failed';
-  emailChanged(null);
+  emailsChanged(null);
 }
 
 let waiting: ReturnType<typeof setTimeout> | undefined;

@@ -163,14 +163,18 @@ function onKey(event: KeyboardEvent): void {
 }
 
 export function startRows(): void {
-  onEmailsChange((id) => {
-    if (id) drawRow(id);
+  onEmailsChange((ids) => {
+    if (ids) drawSome(ids);
     else drawList();
   });
 }
 
-function drawRow(id: string): void {
-  holding(() => mailRow.draw(id));
+/** In one go, since the browser has to measure the list for each. */
+function drawSome(ids: string[]): void {
+  if (ids.length === 0) return;
+  holding(() => {
+    for (const id of ids) mailRow.draw(id);
+  });
 }
 
 /** The e-mail on which the user is working stays at the same place on the screen, and keeps the focus. */

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { answerTo, type EmailSendProgress } from '../../../shared/shared.ts';
 import { region, showSimpleToast } from '../../kit/kit.ts';
 import { readMailboxes } from '../mailboxes/mailboxes.ts';
-import { book, changeEmail, emailActionError, emailChanged } from './known-emails.ts';
+import { book, changeEmail, emailActionError, emailsChanged } from './known-emails.ts';
 import { refreshSoon } from './refresh.ts';
 import { holding } from './rows.ts';
 import {
@@ -20,11 +20,10 @@ export function startSending(): void {
   tarvo.onOutreachEmailProgress((progress) => {
     const wasActive = now.isActive;
     const wasHere = isSendingHere();
-    for (const id of follow(progress)) emailChanged(id);
-    if (wasHere !== isSendingHere()) {
-      now.shownSince = performance.now();
-      emailChanged(null);
-    }
+    const concerned = follow(progress);
+    if (wasHere !== isSendingHere()) now.shownSince = performance.now();
+    emailsChanged([...concerned]);
+    emailsChanged(null); // the buttons above the list depend on it, too
     // The mailboxes contain the number of e-mails that can still be sent today.
     if (wasActive && !now.isActive) void readMailboxes();
     holding(() => sendingLine.draw());
@@ -91,7 +90,7 @@ async function stopSending(): Promise<void> {
     const dropped = [...now.queued];
     now.queued.clear();
     Object.assign(now, { waiting: null, remaining: 0 });
-    for (const id of dropped) emailChanged(id);
+    emailsChanged(dropped);
     showSimpleToast('Stopping — remaining drafts are kept for later.');
   } else {
     now.isStopping = false;

@@ -5,7 +5,7 @@ import { type EmailQueuePart, type ListedEmailAccount, several } from '../../../
 import { region, tabs, workButton } from '../../kit/kit.ts';
 import { inboxStatusLabel, isProtected, openMailboxes } from '../mailboxes/mailboxes.ts';
 import { approveAll, clearFailed, findProspects, sendApproved, unseenDrafts } from './bulk.ts';
-import { book, countOf, emailChanged, looksForPeople, queueCounts, showPart } from './known-emails.ts';
+import { book, countOf, emailsChanged, looksForPeople, queueCounts, showPart } from './known-emails.ts';
 import { isSendingHere } from './send-state.ts';
 import { sendingMailbox } from './sending-mailbox.ts';
 import { relativeDay } from './times.ts';
@@ -77,7 +77,7 @@ function newOnes() {
   if (length === 0) return nothing;
   const show = () => {
     Object.assign(view, { scope: '', isInUse: true });
-    emailChanged(null);
+    emailsChanged(null);
   };
   return html`<button class="button small" @click=${show}>${several(length, 'new draft')}</button>`;
 }

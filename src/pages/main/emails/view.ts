@@ -2,7 +2,7 @@
 
 import { removeSpacer } from '../../kit/kit.ts';
 import { recordDecision } from '../just-decided.ts';
-import { book, emailChanged, emailsInView } from './known-emails.ts';
+import { book, emailsChanged, emailsInView } from './known-emails.ts';
 import { heldOrder, inOrder, isOpen } from './order.ts';
 
 export const view = {
@@ -59,7 +59,7 @@ export function makeCurrent(id: string | null): void {
   const before = view.current;
   if (before === id) return;
   setCurrent(id ?? undefined);
-  for (const one of [before, id]) if (one) emailChanged(one);
+  emailsChanged([before, id].filter((one) => one !== null));
 }
 
 /** The e-mail before or after the current one. */

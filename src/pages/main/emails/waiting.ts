@@ -23,7 +23,7 @@ export const emailSource: QueueSource = {
 };
 
 export function startWaiting(): void {
-  onEmailsChange((id) => {
-    if (!id) drawQueueBar();
+  onEmailsChange((ids) => {
+    if (!ids) drawQueueBar();
   });
 }
