@@ -1,7 +1,7 @@
 // A queue that handles one item at a time, with a pause after each, so that messages are sent at a human
 // pace. Items are identified by their keys; a key can only be waiting once.
 
-import { setTimeout as pause } from 'node:timers/promises';
+import { setTimeout as pause, setImmediate as turn } from 'node:timers/promises';
 
 /** Calls `handle` once, not before the pause of this length has passed. */
 export type InTurn = (handle: () => Promise<void>, pauseMs: number) => Promise<unknown>;
@@ -114,4 +114,6 @@ export function createPacedQueue<Item>(
 const afterPause: InTurn = async (handle, ms) => {
   if (ms > 0) await pause(ms);
   await handle();
+  // Thousands of items can be refused one after the other, without a pause. Everything else gets its turn, too.
+  await turn();
 };

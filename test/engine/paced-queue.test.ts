@@ -21,6 +21,18 @@ test('items are handled one at a time and only once; removed ones are skipped, a
   expect(queue.isWorking()).toBe(false);
 });
 
+test('everything else gets its turn between items, even if there is no pause', async () => {
+  const queue = createPacedQueue<string>((name) => name);
+  const done: string[] = [];
+  for (const name of ['ann', 'ben']) queue.add(name);
+  await queue.workOff(async (name) => {
+    if (name === 'ann') setImmediate(() => done.push('something else'));
+    done.push(name);
+    return 0;
+  });
+  expect(done).toEqual(['ann', 'something else', 'ben']);
+});
+
 test('the current item is told that it was stopped, unless it was added again', async () => {
   const queue = createPacedQueue<string>((name) => name);
   const stopped: boolean[] = [];

@@ -278,8 +278,11 @@ export function createMessages({ getDb }: Connection, { recordReplyDecision }: P
      */
     dueScheduled: (now: string) => getDb().all<{ id: string; agent_id: string }>(DUE, { now }),
 
-    /** The planned e-mails of all agents, with all that their times depend on. The oldest ones come first. */
-    plannedEmails: () => getDb().all<PlannedEmailRow>(PLANNED),
+    /**
+     * The e-mails of all agents that are planned for a time before the given one, or for any time, with all that
+     * their times depend on. The oldest ones come first.
+     */
+    plannedEmails: (before = '9999') => getDb().all<PlannedEmailRow>(PLANNED, before),
 
     /** The earliest first. */
     listScheduled: (agentId: string) => getDb().all<ScheduledEmail>(SCHEDULED, agentId),
@@ -404,7 +407,7 @@ const PLANNED = `
   SELECT m.id, m.agent_id, m.campaign_id, m.account_id, m.sequence_step, m.stopped_at, m.scheduled_at, m.given_at,
     m.created_at, p.location
   FROM messages m JOIN prospects p ON p.id = m.prospect_id
-  WHERE m.scheduled_at IS NOT NULL AND m.status = 'approved' AND m.archived_at IS NULL AND m.deleted_at IS NULL
+  WHERE m.scheduled_at < ? AND m.status = 'approved' AND m.archived_at IS NULL AND m.deleted_at IS NULL
   ORDER BY +m.created_at, m.rowid`;
 
 const SCHEDULED = `
