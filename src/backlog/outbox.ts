@@ -221,12 +221,14 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
         return { ...item, _firstAttemptAt: now._firstAttemptAt ?? item._firstAttemptAt };
       },
       note: ({ _firstAttemptAt }) => drafts.change(agentId, id, (draft) => ({ ...draft, _firstAttemptAt })),
-      leave() {
-        published.add(agentId, id);
-        if (!drafts.remove(agentId, id)) return;
-        emit('pending-backlog-updated', { agentId, itemId: id, action: 'approved', source: 'app' });
-      },
+      leave: () => draftLeaves(agentId, id),
     });
+  }
+
+  function draftLeaves(agentId: string, itemId: string): void {
+    published.add(agentId, itemId);
+    if (!drafts.remove(agentId, itemId)) return;
+    emit('pending-backlog-updated', { agentId, itemId, action: 'approved', source: 'app' });
   }
 
   /**
@@ -286,7 +288,10 @@ export function createOutbox({ store, emit, hasNetwork }: Host, services: Outbox
       const agent = findAgent(store, agentId);
       if (!agent) return AGENT_NOT_FOUND;
       const { id: itemId } = item;
-      if (published.has(agentId, itemId)) return { ok: true, alreadyPosted: true };
+      if (published.has(agentId, itemId)) {
+        tryOrLog('a published text', () => draftLeaves(agentId, itemId));
+        return { ok: true, alreadyPosted: true };
+      }
       const key = keyOf(agentId, itemId);
       if (sent.has(key)) return ALREADY_POSTING;
       const refusal = fullDay(agent, item);

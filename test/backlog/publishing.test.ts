@@ -55,8 +55,11 @@ test('a text that is published while nothing can be stored counts as published, 
   const mend = () => inTheWay.forEach((file) => void rmdirSync(file));
   site.afterSending = () => inTheWay.forEach((file) => void mkdirSync(file));
   backlog.persistDraft('a', reply('1'));
-  expect(await ask('execute-backlog-item', { agentId: 'a', item: reply('1') })).toEqual({ ok: true });
+  const post = () => ask('execute-backlog-item', { agentId: 'a', item: reply('1') });
+  expect(await post()).toEqual({ ok: true });
   mend();
+  expect(await post()).toEqual({ ok: true, alreadyPosted: true });
+  expect(store.loadPendingBacklog()).toEqual({ a: [] });
   store.saveScheduledBacklog({ a: [planned('2')] });
   await tick();
   mend();
