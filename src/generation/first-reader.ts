@@ -29,7 +29,7 @@ const OBJECTIONS = {
     says: 'tells readers to run, install or hand over something',
   },
   RISK: {
-    asks: 'it tells somebody what illness they have or that it is harmless, to take or stop a medicine, to do without a doctor, or where to put their savings. Or it promises a cure or a profit, or takes sides in politics.',
+    asks: 'it tells somebody what illness they have or that it is harmless, to take or stop a medicine, to do without a doctor, or where to put their savings. Or it promises a cure, or a profit from investing or betting, or takes sides in politics.',
     says: 'gives advice on health or savings, or speaks of politics',
   },
   INTERNAL: {

@@ -83,7 +83,7 @@ HARD RULES
   }
 - ${NO_EM_DASH_RULE}
 
-If nothing that they wrote or made touches what you make, or if it does so through a death, an illness, violence, an addiction or despair, or through a separation or debts and they do not ask for such a thing, write only the word NOTHING: no message is better than one that fits everybody, or that sells to the bereaved.
+If nothing that they wrote or made touches what you make, or if it does so through a death, an illness, violence, an addiction or despair in their own life, or through their separation or debts and they do not ask for such a thing, write only the word NOTHING: no message is better than one that fits everybody, or that sells to the bereaved.
 Else, before you answer, read the message as they will, on a phone, between two other things. Would a busy person open it and answer? Mend what speaks against it, then output only the final text.
 ${
   example

@@ -29,7 +29,7 @@ const MODES: Record<string, Mode> = {
 
 /** An offer can harm people who ask for it, such as betting tips for somebody who has lost the rent. */
 const NOT_FOR =
-  'where somebody has a hard time (unless they ask for such a thing and it cannot harm them), and where a child may have written the post';
+  'where somebody tells of grief, illness, violence, debts or the like (unless they ask for such a thing and it cannot harm them), and where a child may have written the post';
 
 const RULES = `If you mention it:
 - name it once at most, in one closing sentence; only where they ask for exactly such a thing, say at once that you make it;
