@@ -20,15 +20,24 @@ export function startSending(): void {
   tarvo.onOutreachEmailProgress((progress) => {
     const wasActive = now.isActive;
     const wasHere = isSendingHere();
-    const concerned = follow(progress);
+    if (undrawn.size === 0) requestAnimationFrame(drawProgress);
+    for (const id of follow(progress)) undrawn.add(id);
     if (wasHere !== isSendingHere()) now.shownSince = performance.now();
-    emailsChanged([...concerned]);
-    emailsChanged(null); // the buttons above the list depend on it, too
     // The mailboxes contain the number of e-mails that can still be sent today.
     if (wasActive && !now.isActive) void readMailboxes();
-    holding(() => sendingLine.draw());
     if (!progress.agentId || progress.agentId === book.agentId) refreshSoon();
   });
+}
+
+/** Drawn together, since thousands of e-mails can be refused at once. */
+const undrawn = new Set<string>();
+
+function drawProgress(): void {
+  const ids = [...undrawn];
+  undrawn.clear();
+  emailsChanged(ids);
+  emailsChanged(null); // the buttons above the list depend on it, too
+  holding(() => sendingLine.draw());
 }
 
 /** Returns the ids of the e-mails that have to be drawn again. */
