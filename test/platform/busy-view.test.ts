@@ -10,16 +10,18 @@ test('a late picture of the page before does not hide that no more pictures come
   onTestFinished(() => void vi.useRealTimers());
   const [onFreeze, askAgain] = [vi.fn(), vi.fn()];
   const watch = watchForFreeze({ onFreeze, askAgain });
-  watch.expect();
-  watch.see('the page before', true);
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect([askAgain.mock.calls.length, onFreeze.mock.calls.length]).toEqual([1, 1]);
+  for (const times of [1, 2]) {
+    watch.expect();
+    watch.see('the page before', true);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect([askAgain.mock.calls.length, onFreeze.mock.calls.length]).toEqual([times, times]);
+  }
 
   watch.expect();
   watch.see('the page', true);
   askAgain.mockImplementationOnce(() => watch.see('the page', true));
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(onFreeze, 'once more the same picture: all is well').toHaveBeenCalledOnce();
+  expect(onFreeze, 'once more the same picture: all is well').toHaveBeenCalledTimes(2);
 });
 
 test.each([true, false])(

@@ -45,7 +45,7 @@ export function watchForFreeze({ onFreeze, askAgain }: FreezeOptions): FreezeWat
       clearTimeout(frozen);
       clearTimeout(quiet);
       // If the same picture arrives again, nothing was lost.
-      if (picture !== last || !isWhole) quiet = setTimeout(makeSure, QUIET_MS).unref();
+      if (isInDoubt || picture !== last || !isWhole) quiet = setTimeout(makeSure, QUIET_MS).unref();
       last = picture;
     },
     stop() {
