@@ -11,7 +11,7 @@ const PAGE = `<body style="margin:0;background:rgb(0,128,0);height:3000px"><styl
   <input id="name" style="left:20px;top:20px;width:200px;height:20px">
   <select id="color" style="left:20px;top:60px;width:100px;height:20px">
     <option>red<option disabled>green<option>blue<option>black</select>
-  <a id="link" href="#there" style="left:20px;top:100px;cursor:url(https://example.org/a.png),pointer">a link</a>
+  <a id="link" href="#there" style="left:20px;top:100px;cursor:url(http://127.0.0.1:9/a.png),pointer">a link</a>
   <p id="words" style="left:20px;top:140px;margin:0;font:20px monospace">some words here</p>
   <button id="ask" style="left:20px;top:200px" onclick="answer = prompt('Your name?', 'Ada')">ask</button>
   <script>
