@@ -1,6 +1,6 @@
 // Reads a pasted list of people for a do-not-contact list, separated by line breaks or commas.
 
-/** Around names and addresses, right-to-left texts have invisible marks. An address with one is nobody's. */
+/** Around names and addresses, right-to-left texts have invisible marks, with which they would match nobody. */
 const AT_THE_EDGES = /^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu;
 
 export interface Paste<Entry> {
